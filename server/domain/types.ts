@@ -1,0 +1,400 @@
+/** Every record of the planner, once. Dates and stamps are local wall-clock texts unless a field says UTC. */
+
+export type TaskStatus = "backlog" | "todo" | "progress" | "review" | "done" | "canceled";
+export type Priority = 0 | 1 | 2 | 3 | 4;
+export type Repeat = "day" | "weekday" | "week" | "month";
+export type Agent = "claude" | "codex";
+export type Doer = Agent | "human";
+export type Surface = "terminal" | "desktop" | "cloud";
+export type Harness = "claude-cli" | "claude-app" | "codex-cli" | "codex-app";
+export type Outcome = "done" | "partial" | "blocked";
+export type Verdict = "met" | "partly" | "not_met";
+export type Language = "en" | "pl";
+export type Theme = "light" | "dark";
+
+export type Area = {
+  id: string;
+  name: string;
+  key: string;
+  color: string;
+  icon: string | null;
+  /** The picture's hash: the picture itself comes from its own route. */
+  picture: string | null;
+  sort: number;
+  folder: string | null;
+  repo: string | null;
+};
+
+export type Project = {
+  id: string;
+  areaId: string;
+  name: string;
+  /** Null means the area's colour. */
+  color: string | null;
+  startDate: string | null;
+  targetDate: string | null;
+  folder: string | null;
+  deviceId: string | null;
+  codexEnv: string | null;
+  repo: string | null;
+  agent: Doer | null;
+  afterProjectId: string | null;
+  sort: number;
+};
+
+export type ModelSelection = {
+  agent: Agent;
+  model: string;
+  effort: string | null;
+  speed: string | null;
+};
+
+export type AgentModel = {
+  id: string;
+  name: string;
+  efforts: string[];
+  speeds: { id: string; name: string }[];
+};
+
+export type AgentCatalog = { checkedAt: string; available: boolean; models: AgentModel[] };
+
+export type Subtask = { id: number; taskId: number; title: string; done: boolean; sort: number };
+
+export type Task = {
+  id: number;
+  key: string;
+  areaId: string | null;
+  projectId: string | null;
+  title: string;
+  description: string;
+  status: TaskStatus;
+  priority: Priority;
+  /** A day, or a day and time. */
+  dueDate: string | null;
+  plannedDate: string | null;
+  plannedTime: string | null;
+  estimateMin: number;
+  relatedProjectId: string | null;
+  repeat: Repeat | null;
+  labels: string[];
+  doneWhen: string[];
+  needs: string[];
+  reminder: string | null;
+  agent: Doer | null;
+  runIn: Surface | null;
+  deviceId: string | null;
+  folder: string | null;
+  modelSettings: ModelSelection | null;
+  sortOrder: number;
+  createdAt: string;
+  updatedAt: string;
+  completedAt: string | null;
+  subtasks: Subtask[];
+};
+
+/** The task `toTaskId` waits for the task `fromTaskId`. */
+export type TaskEdge = { id: number; fromTaskId: number; toTaskId: number };
+
+export type CalendarEvent = {
+  id: number;
+  title: string;
+  areaId: string | null;
+  start: string;
+  end: string;
+  recurrence: "weekly" | null;
+  doneOn: string[];
+};
+
+export type EventOccurrence = {
+  eventId: number;
+  title: string;
+  areaId: string | null;
+  start: string;
+  end: string;
+  weekly: boolean;
+  done: boolean;
+};
+
+/** Work days count 1 for Monday to 7 for Sunday. */
+export type Settings = {
+  workStart: string;
+  workEnd: string;
+  lunchStart: string;
+  lunchEnd: string;
+  workDays: number[];
+};
+
+export type Preference = {
+  id: number;
+  topic: string;
+  text: string;
+  source: "you" | "agent";
+  updatedAt: string;
+};
+
+export type SessionStatus = "starting" | "running" | "finished" | "done" | "failed" | "closed";
+
+export type TokenCounts = { input: number; cacheRead: number; cacheWrite: number; output: number };
+
+export type UsageRecord = {
+  conversations: Record<string, TokenCounts>;
+  costUsd: number;
+  activeSeconds: number;
+  models: string[];
+  /** UTC. */
+  at: string;
+};
+
+export type Session = {
+  id: string;
+  taskId: number;
+  agent: Agent;
+  surface: Surface;
+  deviceId: string | null;
+  folder: string | null;
+  branch: string | null;
+  url: string | null;
+  status: SessionStatus;
+  startedAt: string;
+  finishedAt: string | null;
+  endedAt: string | null;
+  note: string | null;
+  cliSessionId: string | null;
+  usage: UsageRecord | null;
+};
+
+export type SessionEvent = { id: number; sessionId: string; at: string; kind: string; text: string };
+
+export type AskStatus = "pending" | "answered" | "expired" | "withdrawn";
+
+/** Its times are UTC. */
+export type SessionAsk = {
+  id: string;
+  sessionId: string;
+  deviceId: string | null;
+  kind: "permission" | "question";
+  tool: string | null;
+  text: string;
+  remoteOk: boolean;
+  askedAt: string;
+  expiresAt: string;
+  status: AskStatus;
+  answer: string | null;
+  answeredAt: string | null;
+  answeredVia: string | null;
+};
+
+export type Criterion = { text: string; verdict: Verdict | null; note: string };
+export type ReportLink = { label: string; url: string };
+
+export type DiffFile = {
+  path: string;
+  status: "added" | "modified" | "deleted" | "renamed" | "untracked";
+  /** Null for a binary file. */
+  added: number | null;
+  removed: number | null;
+  from?: string;
+};
+
+export type SessionDiff = {
+  base: string;
+  head: string;
+  commits: { sha: string; subject: string }[];
+  moreCommits: number;
+  files: DiffFile[];
+  moreFiles: number;
+  added: number;
+  removed: number;
+  dirtyAtStart: boolean;
+  patchId: string | null;
+  truncated: boolean;
+  skipped: "asks" | "git" | null;
+};
+
+export type ImageMime = "image/png" | "image/jpeg" | "image/gif" | "image/webp";
+
+export type Attachment = {
+  id: string;
+  taskId: number;
+  sessionId: string | null;
+  reportId: number | null;
+  mime: ImageMime;
+  bytes: number;
+  width: number | null;
+  height: number | null;
+  caption: string;
+  createdAt: string;
+};
+
+/** An image already saved on disk, not yet recorded in a store. */
+export type StoredImage = {
+  id: string;
+  file: string;
+  mime: ImageMime;
+  bytes: number;
+  width: number | null;
+  height: number | null;
+};
+
+export type SessionReport = {
+  id: number;
+  sessionId: string;
+  taskId: number;
+  agent: Agent;
+  outcome: Outcome;
+  summary: string;
+  details: string;
+  criteria: Criterion[];
+  verify: string[];
+  questions: string[];
+  links: ReportLink[];
+  followUps: { key: string; title: string | null; href: string | null }[];
+  createdAt: string;
+  images: Attachment[];
+  changes: string | null;
+  changesAt: string | null;
+  diff: SessionDiff | null;
+};
+
+export type NoteRequestStatus = "pending" | "dispatched" | "opened" | "failed" | "expired";
+
+/** Its times are UTC. */
+export type TaskNoteRequest = {
+  id: string;
+  deviceId: string;
+  taskId: number;
+  taskCreatedAt: string;
+  displayId: string;
+  remember: boolean;
+  status: NoteRequestStatus;
+  requestedAt: string;
+  expiresAt: string;
+  note: string | null;
+};
+
+export type NoteDisplay = {
+  id: string;
+  label: string;
+  x: number;
+  y: number;
+  width: number;
+  height: number;
+  primary: boolean;
+  capacity: number;
+  openCount: number;
+};
+
+export type DisplayInfo = { displays: NoteDisplay[]; defaultDisplay: string | null; updatedAt: string };
+
+export type AgentLogin = { state: "in" | "out" | "unknown"; method?: string; plan?: string };
+
+export type AgentExtras = { mcp: string[]; plugins: string[]; skills: number; hooks: string[] };
+
+export type McpLink = "connected" | "old" | "cloud" | "elsewhere" | "missing";
+
+export type AgentTools = {
+  cli: { version: string } | null;
+  app: { version: string | null } | null;
+  mcp: McpLink;
+  login: AgentLogin;
+  models?: AgentCatalog;
+  extras?: AgentExtras;
+};
+
+export type OtherSession = {
+  harness: Harness;
+  ref: string;
+  cli?: string;
+  title: string;
+  place: string;
+  projectId: string | null;
+  state: "working" | "waiting" | "idle";
+  /** UTC, like `activeAt`. */
+  startedAt: string;
+  activeAt: string;
+};
+
+export type RemoteStart = "off" | "ask" | "auto";
+
+/** Its times are UTC. */
+export type Device = {
+  id: string;
+  name: string;
+  platform: string;
+  remoteStart: RemoteStart;
+  remoteCode: boolean;
+  agents: Record<Agent, AgentTools>;
+  createdAt: string;
+  lastSeenAt: string | null;
+  checkedAt: string | null;
+  revokedAt: string | null;
+  isDefault: boolean;
+  appVersion: string | null;
+  otherSessions: OtherSession[];
+};
+
+export type RequestStatus = string;
+
+/** Its times are UTC. */
+export type LaunchRequest = {
+  id: string;
+  deviceId: string;
+  taskId: number;
+  agent: Agent;
+  kind: "start" | "resume" | "changes";
+  surface: Surface | null;
+  targetSessionId: string | null;
+  changes: string | null;
+  requestedVia: string;
+  requestedAt: string;
+  expiresAt: string;
+  freshCode: boolean;
+  status: RequestStatus;
+  decidedAt: string | null;
+  sessionId: string | null;
+  note: string | null;
+};
+
+/** Its times are UTC. */
+export type FolderRequest = {
+  id: string;
+  deviceId: string;
+  target: { kind: "project" | "area" | "task"; id: string };
+  folder: string;
+  requestedVia: string;
+  requestedAt: string;
+  expiresAt: string;
+  status: RequestStatus;
+  decidedAt: string | null;
+  note: string | null;
+};
+
+export type PushKeyPair = { publicKey: string; privateKey: string };
+
+export type PushSubscription = {
+  endpoint: string;
+  p256dh: string;
+  auth: string;
+  label: string;
+  createdAt: string;
+};
+
+export type ConnectedAgent = { id: string; name: string; approvedAt: string; claimedAt: string | null };
+
+/** What every action of the interface answers. `needCode` and `remote` come with sessions on other computers. */
+export type ActionResult = {
+  ok: boolean;
+  message?: string;
+  error?: string;
+  key?: string;
+  id?: string;
+  requestId?: string;
+  sessionId?: string;
+  publicKey?: string;
+  url?: string;
+  needCode?: true;
+  remote?: true;
+  deviceId?: string | null;
+  pinned?: boolean;
+  missingHere?: string[];
+};

@@ -1,0 +1,16 @@
+import { dirname } from "node:path";
+import type { NextConfig } from "next";
+
+const config: NextConfig = {
+  // The pages draw with `ui/`, which lies beside this folder.
+  turbopack: { root: dirname(import.meta.dirname) },
+  outputFileTracingRoot: dirname(import.meta.dirname),
+  serverExternalPackages: ["better-sqlite3"],
+  typescript: { ignoreBuildErrors: true },
+  images: { unoptimized: true },
+  skipTrailingSlashRedirect: true,
+  poweredByHeader: false,
+  devIndicators: false,
+};
+
+export default config;

@@ -1,0 +1,355 @@
+import type {
+  Agent,
+  AgentTools,
+  Area,
+  AskStatus,
+  Attachment,
+  CalendarEvent,
+  ConnectedAgent,
+  Criterion,
+  Device,
+  DisplayInfo,
+  Doer,
+  EventOccurrence,
+  FolderRequest,
+  ImageMime,
+  LaunchRequest,
+  ModelSelection,
+  NoteRequestStatus,
+  OtherSession,
+  Outcome,
+  Preference,
+  Priority,
+  Project,
+  PushKeyPair,
+  PushSubscription,
+  RemoteStart,
+  Repeat,
+  ReportLink,
+  Session,
+  SessionAsk,
+  SessionDiff,
+  SessionEvent,
+  SessionReport,
+  SessionStatus,
+  Settings,
+  StoredImage,
+  Surface,
+  Task,
+  TaskEdge,
+  TaskNoteRequest,
+  TaskStatus,
+  UsageRecord,
+} from "../domain/types.ts";
+
+/** Inputs: a missing field keeps its value or takes its default, null clears it. */
+
+export type AreaInput = { name: string; color: string; icon?: string | null };
+export type AreaPatch = {
+  name?: string;
+  color?: string;
+  sort?: number;
+  icon?: string | null;
+  picture?: string | null;
+};
+
+export type ProjectInput = {
+  name: string;
+  areaId: string;
+  targetDate?: string | null;
+  agent?: Doer | null;
+  color?: string | null;
+  folder?: string | null;
+  deviceId?: string | null;
+};
+export type ProjectPatch = {
+  areaId?: string;
+  name?: string;
+  color?: string | null;
+  startDate?: string | null;
+  targetDate?: string | null;
+  agent?: Doer | null;
+  afterProjectId?: string | null;
+  sort?: number;
+  codexEnv?: string | null;
+  folder?: string | null;
+  deviceId?: string | null;
+};
+
+export type TaskFilter = { areaId?: string | null; projectId?: string | null };
+export type TaskInput = {
+  title: string;
+  description?: string | null;
+  status?: TaskStatus | null;
+  priority?: Priority | null;
+  dueDate?: string | null;
+  plannedDate?: string | null;
+  plannedTime?: string | null;
+  estimateMin?: number | null;
+  labels?: string[] | null;
+  doneWhen?: string[] | null;
+  needs?: string[] | null;
+  agent?: Doer | null;
+  runIn?: Surface | null;
+  modelSettings?: ModelSelection | null;
+  relatedProjectId?: string | null;
+  repeat?: Repeat | null;
+  areaId?: string | null;
+  projectId?: string | null;
+  deviceId?: string | null;
+};
+export type TaskPatch = {
+  areaId?: string | null;
+  projectId?: string | null;
+  title?: string;
+  description?: string;
+  status?: TaskStatus;
+  priority?: Priority;
+  dueDate?: string | null;
+  plannedDate?: string | null;
+  plannedTime?: string | null;
+  estimateMin?: number;
+  relatedProjectId?: string | null;
+  repeat?: Repeat | null;
+  reminder?: string | null;
+  agent?: Doer | null;
+  runIn?: Surface | null;
+  sortOrder?: number;
+  labels?: string[];
+  doneWhen?: string[];
+  needs?: string[];
+  modelSettings?: ModelSelection | null;
+  folder?: string | null;
+  deviceId?: string | null;
+};
+
+export type EventInput = {
+  title: string;
+  areaId?: string | null;
+  start: string;
+  end: string;
+  recurrence?: "weekly" | null;
+};
+export type EventPatch = Partial<EventInput>;
+
+export type PreferenceInput = { topic: string; text: string; source: "you" | "agent" };
+
+export type SessionFilter = {
+  taskId?: number;
+  status?: SessionStatus;
+  surface?: Surface;
+  agent?: Agent;
+  deviceId?: string | null;
+};
+export type SessionInput = {
+  taskId: number;
+  agent: Agent;
+  surface?: Surface | null;
+  folder?: string | null;
+  branch?: string | null;
+  status?: SessionStatus | null;
+  startedAt?: string | null;
+  finishedAt?: string | null;
+  cliSessionId?: string | null;
+  deviceId?: string | null;
+};
+export type SessionPatch = {
+  status?: SessionStatus;
+  folder?: string | null;
+  finishedAt?: string | null;
+  endedAt?: string | null;
+  note?: string | null;
+  branch?: string | null;
+  cliSessionId?: string | null;
+  url?: string | null;
+  usage?: UsageRecord | null;
+};
+
+export type AskInput = {
+  sessionId: string;
+  deviceId?: string | null;
+  kind: "permission" | "question";
+  tool?: string | null;
+  text: string;
+  remoteOk?: boolean;
+  expiresAt: string;
+};
+
+export type ReportInput = {
+  sessionId: string;
+  taskId: number;
+  outcome?: Outcome | null;
+  summary: string;
+  details?: string | null;
+  criteria?: Criterion[] | null;
+  verify?: string[] | null;
+  questions?: string[] | null;
+  links?: ReportLink[] | null;
+  followUps?: string[] | null;
+  diff?: SessionDiff | null;
+};
+
+export type AttachmentInput = {
+  taskId: number;
+  sessionId?: string | null;
+  reportId?: number | null;
+  caption?: string | null;
+};
+
+export type NoteRequestInput = {
+  deviceId: string;
+  taskId: number;
+  taskCreatedAt: string;
+  displayId: string;
+  remember: boolean;
+};
+
+export type DeviceRowPatch = {
+  name?: string;
+  remoteStart?: RemoteStart;
+  remoteCode?: boolean;
+  lastSeen?: string;
+  appVersion?: string;
+  otherSessions?: OtherSession[];
+};
+
+export type LaunchRequestInput = {
+  deviceId: string;
+  taskId: number;
+  agent: Agent;
+  via: string;
+  kind?: "start" | "resume" | "changes";
+  surface?: Surface | null;
+  targetSessionId?: string | null;
+  changes?: string | null;
+};
+
+export type FolderRequestInput = {
+  deviceId: string;
+  target: FolderRequest["target"];
+  folder: string;
+  via: string;
+};
+
+/** The 92 operations that the local and the cloud store both have. */
+export type StoreFacade = {
+  listAreas(): Promise<Area[]>;
+  areaPicture(areaId: string): Promise<string | null>;
+  createArea(input: AreaInput): Promise<Area>;
+  updateArea(areaId: string, patch: AreaPatch): Promise<void>;
+  deleteArea(areaId: string): Promise<void>;
+  setAreaRepo(areaId: string, repo: string | null): Promise<void>;
+  listProjects(): Promise<Project[]>;
+  getProject(projectId: string): Promise<Project | null>;
+  createProject(input: ProjectInput): Promise<Project>;
+  updateProject(projectId: string, patch: ProjectPatch): Promise<void>;
+  deleteProject(projectId: string): Promise<void>;
+  setProjectRepo(projectId: string, repo: string | null): Promise<void>;
+  mergeProject(fromProjectId: string, intoProjectId: string): Promise<void>;
+
+  listTasks(filter?: TaskFilter): Promise<Task[]>;
+  getTask(idOrKey: number | string): Promise<Task | null>;
+  createTask(input: TaskInput): Promise<Task>;
+  updateTask(taskId: number, patch: TaskPatch): Promise<void>;
+  deleteTask(taskId: number): Promise<void>;
+  addSubtask(taskId: number, title: string): Promise<void>;
+  setSubtaskDone(subtaskId: number, done: boolean): Promise<void>;
+  deleteSubtask(subtaskId: number): Promise<void>;
+  listEdges(): Promise<TaskEdge[]>;
+  createEdge(fromTaskId: number, toTaskId: number): Promise<TaskEdge | null>;
+  deleteEdge(edgeId: number): Promise<void>;
+
+  listEvents(): Promise<CalendarEvent[]>;
+  getEvent(eventId: number): Promise<CalendarEvent | null>;
+  createEvent(input: EventInput): Promise<number>;
+  updateEvent(eventId: number, patch: EventPatch): Promise<void>;
+  deleteEvent(eventId: number): Promise<void>;
+  setEventDone(eventId: number, day: string, done: boolean): Promise<void>;
+  occurrences(fromDay: string, toDay: string): Promise<EventOccurrence[]>;
+  getSettings(): Promise<Settings>;
+  setSettings(patch: Partial<Settings>): Promise<void>;
+  listPreferences(): Promise<Preference[]>;
+  addPreference(input: PreferenceInput): Promise<Preference | null>;
+  updatePreference(preferenceId: number, patch: Partial<PreferenceInput>): Promise<Preference | null>;
+  deletePreference(preferenceId: number): Promise<boolean>;
+
+  listSessions(filter?: SessionFilter): Promise<Session[]>;
+  getSession(sessionId: string): Promise<Session | null>;
+  latestSession(taskId: number): Promise<Session | null>;
+  createSession(input: SessionInput): Promise<Session>;
+  updateSession(sessionId: string, patch: SessionPatch): Promise<void>;
+  addSessionEvent(sessionId: string, kind: string, text?: string): Promise<void>;
+  sessionEvents(sessionId: string): Promise<SessionEvent[]>;
+  sessionEventsFor(sessionIds: string[]): Promise<Record<string, SessionEvent[]>>;
+  doneTimes(): Promise<Map<string, string>>;
+  createAsk(input: AskInput): Promise<SessionAsk>;
+  getAsk(askId: string): Promise<SessionAsk | null>;
+  listAsks(filter?: { sessionIds?: string[]; status?: AskStatus }): Promise<SessionAsk[]>;
+  answerAsk(askId: string, answer: string): Promise<SessionAsk>;
+  settleAsk(askId: string, status: AskStatus): Promise<void>;
+
+  createReport(input: ReportInput): Promise<number>;
+  setReportChanges(reportId: number, changes: string | null, changesAt: string | null): Promise<void>;
+  deleteReport(reportId: number): Promise<void>;
+  latestReport(taskId: number): Promise<SessionReport | null>;
+  latestSessionReport(sessionId: string): Promise<SessionReport | null>;
+  reportBriefs(sessionIds: string[]): Promise<Map<string, { outcome: Outcome; questions: number }>>;
+  reportsForSessions(sessionIds: string[]): Promise<Map<string, SessionReport[]>>;
+  reportsForTasks(taskIds: number[], each?: number): Promise<Map<number, SessionReport[]>>;
+  heldOutcomes(): Promise<Map<number, Outcome>>;
+  addAttachment(image: StoredImage, input: AttachmentInput): Promise<Attachment>;
+  attachmentFile(attachmentId: string): Promise<{ file: string; mime: ImageMime; here: boolean } | null>;
+  countSessionImages(sessionId: string): Promise<number>;
+  pendingImages(sessionIds: string[]): Promise<Map<string, Attachment[]>>;
+
+  createTaskNoteRequest(input: NoteRequestInput): Promise<TaskNoteRequest>;
+  listTaskNoteRequests(deviceId: string): Promise<TaskNoteRequest[]>;
+  settleTaskNoteRequest(
+    requestId: string,
+    expected: NoteRequestStatus,
+    status: NoteRequestStatus,
+    note?: string | null,
+  ): Promise<boolean>;
+  getTaskNoteDisplays(deviceId: string): Promise<DisplayInfo | null>;
+  saveTaskNoteDisplays(deviceId: string, displays: DisplayInfo): Promise<void>;
+
+  /** Changes whenever stored data changes. */
+  stateVersion(): Promise<number>;
+
+  listDevices(): Promise<Device[]>;
+  getDevice(deviceId: string): Promise<Device | null>;
+  registerDevice(name: string, platform: string): Promise<string>;
+  claimDevice(deviceId: string): Promise<void>;
+  revokeDevice(deviceId: string): Promise<void>;
+  renameDevice(deviceId: string, name: string): Promise<void>;
+  setDefaultDevice(deviceId: string): Promise<void>;
+  saveDeviceTools(deviceId: string, tools: Record<Agent, AgentTools>): Promise<void>;
+  updateDeviceRow(deviceId: string, patch: DeviceRowPatch): Promise<void>;
+  listLaunchRequests(filter?: {
+    deviceId?: string;
+    status?: string;
+    taskId?: number;
+    since?: string;
+    limit?: number;
+  }): Promise<LaunchRequest[]>;
+  createLaunchRequest(input: LaunchRequestInput): Promise<LaunchRequest>;
+  settleLaunchRequest(
+    requestId: string,
+    status: string,
+    outcome?: { sessionId?: string | null; note?: string | null },
+  ): Promise<void>;
+  createFolderRequest(input: FolderRequestInput): Promise<FolderRequest>;
+  listFolderRequests(filter?: {
+    deviceId?: string;
+    status?: string;
+    ids?: string[];
+  }): Promise<FolderRequest[]>;
+  settleFolderRequest(requestId: string, status: string, note: string | null): Promise<void>;
+  pushKeys(): Promise<PushKeyPair | null>;
+  savePushKeys(keys: PushKeyPair): Promise<void>;
+  listPushSubscriptions(): Promise<PushSubscription[]>;
+  addPushSubscription(input: Omit<PushSubscription, "createdAt">): Promise<void>;
+  removePushSubscription(endpoint: string): Promise<void>;
+  listConnectedAgents(): Promise<ConnectedAgent[]>;
+  disconnectAgent(loginId: string): Promise<void>;
+};
