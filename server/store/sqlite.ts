@@ -1,0 +1,123 @@
+import { closeSync, fsync, fsyncSync, openSync, renameSync, rmSync } from "node:fs";
+import { dirname, join } from "node:path";
+import Driver from "better-sqlite3";
+
+type Value = string | number | boolean | null;
+
+/** One open SQLite file. Each statement is prepared at its first use and kept as long as the connection. */
+export class Connection {
+  readonly path: string;
+  readonly #driver: Driver.Database;
+  readonly #statements = new Map<string, Driver.Statement<unknown[], unknown>>();
+  #log: number | null = null;
+  #flushing: NodeJS.Timeout | null = null;
+
+  constructor(path: string, options: { readonly?: boolean } = {}) {
+    this.path = path;
+    this.#driver = new Driver(path, options);
+  }
+
+  all<Row>(sql: string, ...values: Value[]): Row[] {
+    return this.#prepared(sql).all(...values.map(bound)) as Row[];
+  }
+
+  one<Row>(sql: string, ...values: Value[]): Row | undefined {
+    return this.#prepared(sql).get(...values.map(bound)) as Row | undefined;
+  }
+
+  run(sql: string, ...values: Value[]): { changes: number; lastInsertRowid: number } {
+    const { changes, lastInsertRowid } = this.#prepared(sql).run(...values.map(bound));
+    if (!this.inTransaction) this.#flushSoon();
+    return { changes, lastInsertRowid: Number(lastInsertRowid) };
+  }
+
+  /** Several statements without values. */
+  exec(script: string): void {
+    this.#driver.exec(script);
+  }
+
+  /** Lets SQL call `work`, from triggers too. */
+  define(name: string, work: (...values: never[]) => void): void {
+    this.#driver.function(name, { varargs: true }, (...values) => {
+      work(...(values as never[]));
+      return null;
+    });
+  }
+
+  get inTransaction(): boolean {
+    return this.#driver.inTransaction;
+  }
+
+  /** All that `work` writes, or nothing. It can't be nested, and `work` waits for nothing. */
+  transaction<T>(work: () => T): T {
+    // Taking the write lock at once lets another process finish its own; a lock taken halfway fails instead.
+    this.run("BEGIN IMMEDIATE");
+    try {
+      const result = work();
+      this.run("COMMIT");
+      return result;
+    } catch (error) {
+      // After some failures, a full disk for one, SQLite has rolled back by itself.
+      if (this.inTransaction) this.run("ROLLBACK");
+      throw error;
+    }
+  }
+
+  /** Copies the whole database. The file appears under its name only once it is complete and on the disk. */
+  copyTo(path: string): void {
+    const unfinished = join(dirname(path), "ombrisk-copy.unfinished");
+    rmSync(unfinished, { force: true });
+    closeSync(openSync(unfinished, "wx", 0o600));
+    try {
+      this.run("VACUUM INTO ?", unfinished);
+      const file = openSync(unfinished, "r+");
+      try {
+        fsyncSync(file);
+      } finally {
+        closeSync(file);
+      }
+      renameSync(unfinished, path);
+    } catch (error) {
+      rmSync(unfinished, { force: true });
+      throw error;
+    }
+  }
+
+  close(): void {
+    if (this.#flushing) clearTimeout(this.#flushing);
+    if (this.#log !== null) closeSync(this.#log);
+    this.#log = null;
+    this.#driver.close();
+  }
+
+  #prepared(sql: string): Driver.Statement<unknown[], unknown> {
+    let statement = this.#statements.get(sql);
+    if (!statement) {
+      statement = this.#driver.prepare(sql);
+      this.#statements.set(sql, statement);
+    }
+    return statement;
+  }
+
+  /**
+   * A commit survives the end of this process at once, but a power cut only when the log has reached the disk.
+   * Waiting for the disk at every commit would hold up the whole server, so it is done beside it.
+   */
+  #flushSoon(): void {
+    this.#flushing ??= setTimeout(() => {
+      this.#flushing = null;
+      try {
+        this.#log ??= openSync(`${this.path}-wal`, "r+");
+        fsync(this.#log, () => {});
+      } catch {
+        // No log yet, or no access to it: the system writes it in its own time.
+      }
+    }, 50).unref();
+  }
+}
+
+/** The driver stores every number as a real, which would make the text "7.0" of an id in a text column. */
+function bound(value: Value): string | number | bigint | null {
+  if (typeof value === "boolean") return value ? 1n : 0n;
+  return Number.isSafeInteger(value) ? BigInt(value as number) : value;
+}
