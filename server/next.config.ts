@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import { dirname } from "node:path";
 import type { NextConfig } from "next";
 
@@ -11,6 +12,8 @@ const config: NextConfig = {
   skipTrailingSlashRedirect: true,
   poweredByHeader: false,
   devIndicators: false,
+  // Written into the pages and the server alike, so that a page left open over an update is told apart.
+  env: { TAVRENLY_BUILD: randomUUID() },
 };
 
 export default config;

@@ -397,4 +397,8 @@ export type ActionResult = {
   deviceId?: string | null;
   pinned?: boolean;
   missingHere?: string[];
+  /** The page shows older data than the answer: it reads them again. */
+  refresh?: true;
+  /** The path of the page to open instead of this one. */
+  redirect?: string;
 };

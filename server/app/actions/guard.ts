@@ -1,0 +1,23 @@
+import { headers } from "next/headers.js";
+import { MODE, requirePlannerAccess, usesCloud } from "../../cloud/connection.ts";
+import type { ActionResult } from "../../domain/types.ts";
+import { isUiKey, presentedKey } from "../guard/window-key.ts";
+
+/** Raises unless the request comes from the planner's own window. The hosted service asks for a sign-in instead. */
+export async function requireDesktopWindow(): Promise<void> {
+  if (MODE === "web") return;
+  if (!isUiKey(presentedKey(await headers()))) throw new Error("Only Tavrenly's own window can do that.");
+}
+
+/** What every planner action passes before it runs: the route that calls them sees to it. */
+export async function guardAction(): Promise<void> {
+  await requireDesktopWindow();
+  if (await usesCloud()) await requirePlannerAccess();
+}
+
+/** The answer of an action that changed what the page shows: the page reads its data again. */
+export function refreshAndAnswer(answer: ActionResult = { ok: true }): ActionResult {
+  return { ...answer, refresh: true };
+}
+
+export const errorText = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure));

@@ -1,0 +1,37 @@
+import { errorText, guardAction } from "../../../actions/guard.ts";
+import { plannerActions } from "../../../actions/index.ts";
+
+type Action = (...given: unknown[]) => Promise<unknown>;
+
+const refuse = (status: number, error: string) => Response.json({ error }, { status });
+
+/** A page of another origin can send a form here with the user's cookies, but neither JSON nor this origin. */
+function isOwnPage(headers: Headers): boolean {
+  const origin = headers.get("origin") ?? "";
+  return URL.canParse(origin) && new URL(origin).host === headers.get("host");
+}
+
+export async function POST(request: Request, { params }: { params: Promise<{ name: string }> }) {
+  if (!isOwnPage(request.headers)) return refuse(403, "Only Tavrenly's own window can do that.");
+  if (!request.headers.get("content-type")?.startsWith("application/json")) return refuse(415, "Send JSON.");
+
+  // Positions and meanings of arguments may have changed since an older page was loaded.
+  const build = request.headers.get("x-tavrenly-build");
+  if (build && build !== process.env.TAVRENLY_BUILD)
+    return refuse(409, "This page is older than the server.");
+
+  const { name } = await params;
+  if (!Object.hasOwn(plannerActions, name)) return refuse(404, "There is no such action.");
+  const action = (plannerActions as Record<string, Action>)[name]!;
+  const given: unknown = await request.json().catch(() => null);
+  if (!Array.isArray(given)) return refuse(400, "Send the arguments as a list.");
+
+  try {
+    await guardAction();
+    return Response.json((await action(...given)) ?? null);
+  } catch (failure) {
+    if (failure instanceof Error && failure.name === "NotSignedIn") return refuse(401, failure.message);
+    console.error(`[ombrisk] ${name} failed`, failure);
+    return refuse(500, errorText(failure));
+  }
+}

@@ -1,0 +1,56 @@
+import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
+import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { dataDir } from "../../device/data-dir.ts";
+
+/** The cookie of the planner's own window and the header of the desktop process: both carry the window key. */
+export const UI_COOKIE = "tn_ui";
+export const UI_HEADER = "x-tavrenly-ui";
+
+const SHORTEST_KEY = 32;
+
+function keyOfApp(): string | null {
+  const key = process.env.OMBRISK_UI_SECRET ?? "";
+  return key.length >= SHORTEST_KEY ? key : null;
+}
+
+/** Whether the desktop app started this server and gave it the window key of its run. */
+export const startedByApp = () => keyOfApp() !== null;
+
+/** The key that a request from the planner's own window carries; a server started by hand keeps one in a file. */
+export function uiKey(): string {
+  return keyOfApp() ?? keyInFile() ?? newKeyFile();
+}
+
+const keyFile = () => join(dataDir(), "ui-key");
+
+function keyInFile(): string | null {
+  try {
+    const key = readFileSync(keyFile(), "utf8").trim();
+    return key.length >= SHORTEST_KEY ? key : null;
+  } catch {
+    return null;
+  }
+}
+
+function newKeyFile(): string {
+  const key = randomBytes(32).toString("base64url");
+  mkdirSync(dataDir(), { recursive: true });
+  // The mode counts only for a file that is made anew.
+  rmSync(keyFile(), { force: true });
+  writeFileSync(keyFile(), key, { mode: 0o600 });
+  return key;
+}
+
+const digest = (text: string) => createHash("sha256").update(text).digest();
+
+/** Whether `presented` is the window key. Digests have one length, so the time taken tells nothing about the key. */
+export function isUiKey(presented: string | null | undefined): boolean {
+  return !!presented && timingSafeEqual(digest(presented), digest(uiKey()));
+}
+
+/** The key that a request carries. A cookie is looked at first and decides alone, even when it is wrong. */
+export function presentedKey(headers: Headers): string | null {
+  const cookie = /(?:^|;)\s*tn_ui=([^;]*)/.exec(headers.get("cookie") ?? "");
+  return cookie ? (cookie[1] ?? "") : headers.get(UI_HEADER);
+}

@@ -1,0 +1,27 @@
+import { headers } from "next/headers.js";
+
+/** The request being answered, as an identity; null for work that no request started. */
+async function currentRequest(): Promise<object | null> {
+  try {
+    // The framework gives the same object to everything that runs for one request: layouts, pages and routes.
+    return await headers();
+  } catch (error) {
+    if (error instanceof Error && error.message.includes("outside a request scope")) return null;
+    throw error;
+  }
+}
+
+/**
+ * `read`, done once for each request: later calls get the same answer or the same failure. Background work has
+ * no request and reads anew each time. React's `cache` would only hold while a page renders.
+ */
+export function oncePerRequest<T>(read: () => Promise<T>): () => Promise<T> {
+  const answers = new WeakMap<object, Promise<T>>();
+  return async () => {
+    const request = await currentRequest();
+    if (!request) return read();
+    const answer = answers.get(request) ?? read();
+    answers.set(request, answer);
+    return answer;
+  };
+}

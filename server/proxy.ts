@@ -1,0 +1,18 @@
+import { type NextRequest, NextResponse } from "next/server";
+import { guardDesktop } from "./app/guard/desktop.ts";
+import { guardWeb } from "./app/guard/web.ts";
+import { MODE, readWebSession } from "./cloud/connection.ts";
+
+export async function proxy(request: NextRequest) {
+  const verdict = MODE === "web" ? await guardWeb(request, readWebSession) : guardDesktop(request);
+  if ("answer" in verdict) return verdict.answer;
+  const response = NextResponse.next({ request: { headers: verdict.pass.request } });
+  for (const [name, value] of verdict.pass.response) response.headers.set(name, value);
+  for (const cookie of verdict.pass.cookies) response.cookies.set(cookie);
+  return response;
+}
+
+// Static files pass by: a browser asks for some of them without any cookie.
+export const config = {
+  matcher: "/((?!_next/static/|_next/image|favicon\\.ico|brand/|sw\\.js$|manifest\\.webmanifest$).*)",
+};

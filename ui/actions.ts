@@ -1,0 +1,51 @@
+import type { plannerActions } from "../server/app/actions/index.ts";
+
+type Actions = typeof plannerActions;
+type Caller = {
+  [Name in keyof Actions]: Actions[Name] extends (...given: infer Given) => Promise<infer Answer>
+    ? (...given: Given) => Promise<Answer>
+    : never;
+};
+
+/**
+ * The server's actions by name. Call them inside `run` of `useAction`: it shows the outcome and, when an answer
+ * asked for it, has the page read its data again.
+ */
+export const actions = new Proxy({} as Caller, {
+  get:
+    (_, name) =>
+    (...given: unknown[]) =>
+      call(String(name), given),
+});
+
+let refreshes = 0;
+
+/** How many answers so far asked for a refresh. The runner compares, so an operation may answer what it likes. */
+export const refreshesAsked = () => refreshes;
+
+const TIME_TO_READ = 2_000;
+
+async function call(name: string, given: unknown[]): Promise<unknown> {
+  const response = await fetch(`/api/actions/${name}`, {
+    method: "POST",
+    headers: { "Content-Type": "application/json", "x-tavrenly-build": process.env.TAVRENLY_BUILD ?? "" },
+    body: JSON.stringify(given),
+  }).catch(() => {
+    throw new Error("Tavrenly doesn't answer. Try again in a moment.");
+  });
+  const answer = await response.json().catch(() => null);
+
+  if (response.status === 409) {
+    setTimeout(() => location.reload(), TIME_TO_READ);
+    throw new Error("Tavrenly was updated. This page loads again; then repeat your change.");
+  }
+  if (!response.ok) throw new Error(answer?.error ?? "Something went wrong");
+
+  if (answer?.redirect) {
+    location.assign(answer.redirect);
+    // The operation stays unfinished, and its controls disabled, until the new page is there.
+    return new Promise(() => {});
+  }
+  if (answer?.refresh) refreshes += 1;
+  return answer;
+}

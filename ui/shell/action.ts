@@ -1,0 +1,93 @@
+import { useRouter } from "next/navigation";
+import { useCallback, useMemo, useState, useTransition } from "react";
+import { refreshesAsked } from "../actions.ts";
+
+type Toast = { text: string; kind: "info" | "error" };
+
+/** What an operation may answer. Only `ok: false` is a failure; its other fields are the caller's business. */
+type Answer = { ok?: boolean; error?: string; message?: string } | null | undefined;
+
+const FAILED = "Something went wrong";
+
+function toastOf(answer: Answer, okMessage?: string): Toast | null {
+  if (answer?.ok === false) return { text: answer.error || FAILED, kind: "error" };
+  const text = answer?.message || okMessage;
+  return text ? { text, kind: "info" } : null;
+}
+
+const toastOfFailure = (failure: unknown): Toast => ({
+  text: (failure instanceof Error && failure.message) || FAILED,
+  kind: "error",
+});
+
+function toast(detail: Toast) {
+  window.dispatchEvent(new CustomEvent("ombrisk:toast", { detail }));
+}
+
+/** Takes back what the operation being called right now has shown ahead of its answer. */
+let takeBacks: (() => void)[] | null = null;
+
+async function call(operation: () => unknown, changes: (() => void)[]): Promise<unknown> {
+  takeBacks = changes;
+  try {
+    return operation();
+  } finally {
+    takeBacks = null;
+  }
+}
+
+/**
+ * `run` does what the user asked for and reports how it went; `pending` lasts until the page shows the result.
+ * The answer is awaited outside any transition, because a pending one holds back navigation and every other
+ * action. Only the refresh after it is one.
+ */
+export function useAction() {
+  const router = useRouter();
+  const [running, setRunning] = useState(0);
+  const [refreshing, startRefresh] = useTransition();
+
+  const run = useCallback(
+    (operation: () => unknown, okMessage?: string): void => {
+      const changes: (() => void)[] = [];
+      const asked = refreshesAsked();
+      setRunning((count) => count + 1);
+      call(operation, changes)
+        .then((answer) => toastOf(answer as Answer, okMessage), toastOfFailure)
+        .then((outcome) => {
+          if (outcome) toast(outcome);
+          // One transition for both, so that an optimistic change gives way to the new data in one paint.
+          startRefresh(() => {
+            if (refreshesAsked() > asked) router.refresh();
+            for (const takeBack of changes) takeBack();
+          });
+          setRunning((count) => count - 1);
+        });
+    },
+    [router],
+  );
+
+  return { pending: running > 0 || refreshing, run };
+}
+
+/**
+ * `list` with the changes that are still being saved. An operation given to `run` shows its change before its
+ * first `await`; the change lasts until that run has ended and the page has its new data, or its old after a
+ * failure. `apply` gives the changed list and stands outside the component.
+ */
+export function useOptimisticList<Item, Change>(
+  list: Item[],
+  apply: (list: Item[], change: Change) => Item[],
+): [Item[], (change: Change) => void] {
+  const [pending, setPending] = useState<{ change: Change }[]>([]);
+  const shown = useMemo(
+    () => pending.reduce((changed, { change }) => apply(changed, change), list),
+    [list, pending, apply],
+  );
+  const show = useCallback((change: Change) => {
+    if (!takeBacks) throw new Error("Show a change inside `run`, before its first await.");
+    const entry = { change };
+    setPending((all) => [...all, entry]);
+    takeBacks.push(() => setPending((all) => all.filter((other) => other !== entry)));
+  }, []);
+  return [shown, show];
+}
