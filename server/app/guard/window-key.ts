@@ -35,7 +35,7 @@ function keyInFile(): string | null {
 
 function newKeyFile(): string {
   const key = randomBytes(32).toString("base64url");
-  mkdirSync(dataDir(), { recursive: true });
+  mkdirSync(dataDir(), { recursive: true, mode: 0o700 });
   // The mode counts only for a file that is made anew.
   rmSync(keyFile(), { force: true });
   writeFileSync(keyFile(), key, { mode: 0o600 });

@@ -1,0 +1,157 @@
+import { existsSync, mkdtempSync, readFileSync, statSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { beforeEach, expect, test } from "vitest";
+import {
+  agentCommandFor,
+  areaFolder,
+  bringBackForCopy,
+  commandProblem,
+  type DeviceConfig,
+  deviceConfig,
+  deviceFor,
+  forgetAll,
+  forgetArea,
+  forgetProject,
+  forgetTask,
+  keepForCopy,
+  keepOnlyCopies,
+  projectFolder,
+  projectServers,
+  setAreaFolder,
+  setProjectFolder,
+  setProjectServers,
+  setTaskFolder,
+  taskFolder,
+  updateDevice,
+} from "./config.ts";
+import { processWide } from "./process-wide.ts";
+
+let folder = "";
+const file = () => join(folder, "device.json");
+const stored = () => JSON.parse(readFileSync(file(), "utf8")) as DeviceConfig;
+
+/** Every write replaces the file, so it gets another inode. */
+const writes = (work: () => void) => {
+  const before = statSync(file()).ino;
+  work();
+  return statSync(file()).ino !== before;
+};
+
+function startServer() {
+  processWide("device-config", () => ({ config: null as DeviceConfig | null })).config = null;
+}
+
+beforeEach(() => {
+  folder = mkdtempSync(join(tmpdir(), "config-"));
+  process.env.OMBRISK_DB = join(folder, "ombrisk.db");
+  startServer();
+});
+
+test("the owner token lasts from the first write on, and stored fields win over defaults", () => {
+  const { ownerToken } = deviceConfig();
+  expect(ownerToken).toMatch(/^tn_[\w-]{43}$/);
+  expect(existsSync(file())).toBe(false);
+  startServer();
+  expect(deviceConfig().ownerToken).not.toBe(ownerToken);
+
+  const written = updateDevice({ terminal: "cmd" });
+  startServer();
+  expect(deviceConfig()).toEqual(written);
+  expect(deviceConfig()).toMatchObject({ terminal: "cmd", remoteStart: "ask", withoutAccount: false });
+});
+
+test("the first account takes the record over, another one starts afresh with this computer's habits", () => {
+  setProjectFolder("shop", folder);
+  updateDevice({ name: "Desk", terminal: "cmd", remoteAnswers: true, remoteStart: "auto", deviceId: "old" });
+  const { ownerToken } = deviceConfig();
+  expect(deviceFor("ann")).toMatchObject({
+    userId: "ann",
+    deviceId: null,
+    ownerToken,
+    folders: { shop: folder },
+  });
+  expect(writes(() => deviceFor("ann"))).toBe(false);
+
+  const next = deviceFor("bob");
+  expect(next).toMatchObject({ userId: "bob", name: "Desk", terminal: "cmd", remoteAnswers: true });
+  expect(next).toMatchObject({ remoteStart: "ask", folders: {} });
+  expect(next.ownerToken).not.toBe(ownerToken);
+  expect(stored()).toEqual(next);
+});
+
+test("an agent's command is refused with the first thing that is wrong with it", () => {
+  const plain = "Use a plain command with its options; & | < > ^ % ! ` $ ; and brackets aren't allowed.";
+  const cases: [string, string | null][] = [
+    ["  ", "Enter the command that starts the agent, like claude."],
+    ["|".repeat(301), "That command is too long."],
+    ["claude | tee log", plain],
+    ["claude\nrm", plain],
+    ["claude (x)", plain],
+    [' "C:\\Program Files\\claude.exe" --verbose ', null],
+  ];
+  for (const [command, problem] of cases) expect(commandProblem(command), command).toBe(problem);
+
+  updateDevice({ claudeCommand: " claude --verbose ", codexCommand: "codex | tee log" });
+  expect(agentCommandFor("claude")).toBe("claude --verbose");
+  expect(agentCommandFor("codex")).toBe("codex");
+});
+
+test("folders are bound to projects, areas and tasks, and forgotten with them", () => {
+  expect(setProjectFolder("shop", "shop")).toContain("Use an absolute path");
+  expect(existsSync(file())).toBe(false);
+  expect(projectFolder("constructor")).toBeNull();
+
+  expect(setProjectFolder("shop", folder)).toBeNull();
+  expect(writes(() => setProjectFolder("shop", folder))).toBe(true);
+  setAreaFolder("work", folder);
+  expect(writes(() => setAreaFolder("work", folder))).toBe(false);
+  setTaskFolder("local", 7, folder);
+  expect(taskFolder("cloud", 7)).toBeNull();
+  setTaskFolder("cloud", 7, tmpdir());
+  expect(stored().taskFolders).toEqual({ "local:7": folder, "7": tmpdir() });
+
+  setProjectServers("shop", ["b", "a", "a", "no blanks"]);
+  expect(projectServers("shop")).toEqual(["a", "b"]);
+  setProjectServers("shop", []);
+  expect(projectServers("shop")).toEqual([]);
+
+  forgetProject("shop");
+  forgetArea("work");
+  forgetTask("local", 7);
+  expect(stored()).toMatchObject({
+    folders: {},
+    areaFolders: {},
+    servers: {},
+    taskFolders: { "7": tmpdir() },
+  });
+  const again = () => [forgetProject("shop"), forgetArea("work"), forgetTask("local", 7)];
+  expect(writes(again)).toBe(false);
+});
+
+test("a copy of the local plan brings its folders back, over those bound since", () => {
+  for (const id of ["shop", "other"]) setProjectFolder(id, folder);
+  setAreaFolder("work", folder);
+  setProjectServers("shop", ["a"]);
+  setTaskFolder("local", 1, folder);
+  setTaskFolder("cloud", 1, folder);
+  keepForCopy("one.db", ["shop"], ["work"]);
+  keepForCopy("two.db", [], []);
+
+  forgetAll("local", ["shop"], ["work"]);
+  expect(stored()).toMatchObject({ folders: { other: folder }, areaFolders: {}, servers: {} });
+  expect(stored().taskFolders).toEqual({ "1": folder });
+  setProjectFolder("shop", tmpdir());
+
+  bringBackForCopy("one.db");
+  expect(projectFolder("shop")).toBe(folder);
+  expect(areaFolder("work")).toBe(folder);
+  expect(projectServers("shop")).toEqual(["a"]);
+  expect(stored().taskFolders).toEqual({ "local:1": folder, "1": folder });
+
+  forgetAll("cloud", [], []);
+  expect(stored().taskFolders).toEqual({ "local:1": folder });
+  expect(writes(() => keepOnlyCopies(["one.db", "two.db"]))).toBe(false);
+  keepOnlyCopies(["two.db"]);
+  expect(Object.keys(stored().copies ?? {})).toEqual(["two.db"]);
+});

@@ -1,0 +1,92 @@
+import {
+  copyFileSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { dirname, join } from "node:path";
+import { afterEach, expect, test, vi } from "vitest";
+import { encryptedAtRest, readSecureJson, removeFile, writeSecureJson } from "./protected-files.ts";
+
+const KEY = Buffer.alloc(32, 7).toString("base64");
+const value = { token: "zażółć", folders: { a: "/code" } };
+
+const newFile = () => join(mkdtempSync(join(tmpdir(), "protected-")), "data", "device.json");
+const giveKey = (key: string) => vi.stubEnv("OMBRISK_DATA_KEY", key);
+const namesBeside = (path: string) => readdirSync(dirname(path)).sort();
+
+afterEach(() => vi.unstubAllEnvs());
+
+test("without a key the file is plain, and only its owner can read it", () => {
+  const path = newFile();
+  expect(readSecureJson(path)).toBeNull();
+  writeSecureJson(path, value);
+  expect(readFileSync(path, "utf8")).toBe(JSON.stringify(value));
+  expect(readSecureJson(path)).toEqual(value);
+  expect(statSync(path).mode & 0o777).toBe(0o600);
+  expect(statSync(dirname(path)).mode & 0o777).toBe(0o700);
+  expect(namesBeside(path)).toEqual(["device.json"]);
+  removeFile(path);
+  removeFile(path);
+  expect(readSecureJson(path)).toBeNull();
+});
+
+test("with a key the file is sealed anew at each write and opens only under its own name", () => {
+  const path = newFile();
+  giveKey(KEY);
+  writeSecureJson(path, value);
+  const text = readFileSync(path, "utf8");
+  const [, body = ""] = /^tavrenly-encrypted-v1:([\w+/]+=*)$/.exec(text) ?? [];
+  expect(Buffer.from(body, "base64")).toHaveLength(28 + Buffer.byteLength(JSON.stringify(value)));
+  writeSecureJson(path, value);
+  expect(readFileSync(path, "utf8")).not.toBe(text);
+  expect(readSecureJson(path)).toEqual(value);
+
+  const copy = join(dirname(path), "session.json");
+  copyFileSync(path, copy);
+  expect(readSecureJson(copy)).toBeNull();
+  expect(namesBeside(path)).toEqual([
+    "device.json",
+    expect.stringMatching(/^session\.json\.unreadable-\d{13}$/),
+  ]);
+});
+
+test("a plain file found under a key, and one too short to hold a seal, are set aside whole", () => {
+  const path = newFile();
+  writeSecureJson(path, value);
+  giveKey(KEY);
+  expect(readSecureJson(path)).toBeNull();
+  const [aside = ""] = namesBeside(path);
+  expect(aside).toMatch(/^device\.json\.unencrypted-\d{13}$/);
+  expect(readFileSync(join(dirname(path), aside), "utf8")).toBe(JSON.stringify(value));
+
+  writeFileSync(path, `tavrenly-encrypted-v1:${Buffer.alloc(16).toString("base64")}`);
+  expect(readSecureJson(path)).toBeNull();
+  expect(namesBeside(path)).toHaveLength(2);
+});
+
+test("a key of another length is none: an encrypted file then fails to open and stays", () => {
+  const path = newFile();
+  giveKey(KEY);
+  writeSecureJson(path, value);
+  for (const length of [0, 31, 33]) {
+    giveKey(Buffer.alloc(length, 7).toString("base64"));
+    expect(encryptedAtRest()).toBe(false);
+    expect(() => readSecureJson(path)).toThrow(
+      "device.json is encrypted and only the Tavrenly desktop app can open it.",
+    );
+  }
+  giveKey(KEY);
+  expect(readSecureJson(path)).toEqual(value);
+});
+
+test("a file that can't be read just now is a failure, not a missing file", () => {
+  const path = newFile();
+  mkdirSync(path, { recursive: true });
+  expect(() => readSecureJson(path)).toThrow("EISDIR");
+  expect(namesBeside(path)).toEqual(["device.json"]);
+});

@@ -1,0 +1,85 @@
+import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
+import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { basename, dirname } from "node:path";
+
+const PREFIX = "tavrenly-encrypted-v1:";
+const CIPHER = "aes-256-gcm";
+const IV_BYTES = 12;
+const TAG_BYTES = 16;
+
+/** The desktop app keeps the key in the system's keychain and hands it over; without it files are plain. */
+function dataKey(): Buffer | null {
+  const key = Buffer.from(process.env.OMBRISK_DATA_KEY ?? "", "base64");
+  return key.length === 32 ? key : null;
+}
+
+/** Whether the files of secrets and of this computer's choices are encrypted. */
+export const encryptedAtRest = (): boolean => dataKey() !== null;
+
+/** The value kept in the file; null when there is none, or one that had to be set aside under another name. */
+export function readSecureJson(path: string): unknown {
+  const text = readText(path);
+  if (text === null) return null;
+  const key = dataKey();
+  if (!text.startsWith(PREFIX)) {
+    if (!key) return JSON.parse(text);
+    setAside(path, "unencrypted");
+    return null;
+  }
+  if (!key) {
+    throw new Error(`${basename(path)} is encrypted and only the Tavrenly desktop app can open it.`);
+  }
+  try {
+    return JSON.parse(decrypted(text.slice(PREFIX.length), key, basename(path)));
+  } catch {
+    setAside(path, "unreadable");
+    return null;
+  }
+}
+
+/** Replaces the file whole: a reader sees the old value or the new one, also after a power cut. */
+export function writeSecureJson(path: string, value: unknown): void {
+  const text = JSON.stringify(value);
+  const key = dataKey();
+  const stored = key ? PREFIX + encrypted(text, key, basename(path)) : text;
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+  const unfinished = `${path}.${process.pid}.tmp`;
+  writeFileSync(unfinished, stored, { mode: 0o600, flush: true });
+  renameSync(unfinished, path);
+}
+
+export function removeFile(path: string): void {
+  rmSync(path, { force: true });
+}
+
+/** A file that is there but can't be read now must not count as missing: the next write would replace it. */
+function readText(path: string): string | null {
+  try {
+    return readFileSync(path, "utf8");
+  } catch (error) {
+    if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
+    throw error;
+  }
+}
+
+function setAside(path: string, why: "unencrypted" | "unreadable"): void {
+  renameSync(path, `${path}.${why}-${Date.now()}`);
+}
+
+/** The file's name is part of what is sealed, so a file doesn't open in another one's place. */
+function encrypted(text: string, key: Buffer, name: string): string {
+  const iv = randomBytes(IV_BYTES);
+  const cipher = createCipheriv(CIPHER, key, iv).setAAD(Buffer.from(name));
+  const body = Buffer.concat([cipher.update(text, "utf8"), cipher.final()]);
+  return Buffer.concat([iv, cipher.getAuthTag(), body]).toString("base64");
+}
+
+function decrypted(base64: string, key: Buffer, name: string): string {
+  const sealed = Buffer.from(base64, "base64");
+  const iv = sealed.subarray(0, IV_BYTES);
+  const tag = sealed.subarray(IV_BYTES, IV_BYTES + TAG_BYTES);
+  const decipher = createDecipheriv(CIPHER, key, iv, { authTagLength: TAG_BYTES });
+  decipher.setAAD(Buffer.from(name)).setAuthTag(tag);
+  const body = sealed.subarray(IV_BYTES + TAG_BYTES);
+  return Buffer.concat([decipher.update(body), decipher.final()]).toString("utf8");
+}
