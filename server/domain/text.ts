@@ -1,0 +1,22 @@
+const characters = new Intl.Segmenter();
+
+/**
+ * The first `max` UTF-16 units of a text, fewer where the last character as a person sees it, such as an
+ * emoji, would be halved. U+0000 goes: the cloud's database takes no text that holds it.
+ */
+export function cut(text: string, max: number): string {
+  const clean = text.replaceAll("\0", "");
+  if (clean.length <= max) return clean;
+  return clean.slice(0, characters.segment(clean).containing(max)?.index);
+}
+
+/** Any value as a text on one line, "" for what is no text. */
+export function oneLine(value: unknown, max: number): string {
+  if (typeof value !== "string") return "";
+  return cut(value.replace(/[\s\p{Cc}]+/gu, " ").trim(), max);
+}
+
+/** The texts of a list, an empty list for what is no list. */
+export function strings(value: unknown): string[] {
+  return Array.isArray(value) ? value.filter((item) => typeof item === "string") : [];
+}
