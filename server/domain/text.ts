@@ -16,6 +16,12 @@ export function oneLine(value: unknown, max: number): string {
   return cut(value.replace(/[\s\p{Cc}]+/gu, " ").trim(), max);
 }
 
+/** Any value as a text that keeps its spaces, with one for each ASCII control character. */
+export function printable(value: unknown, max: number): string {
+  if (typeof value !== "string") return "";
+  return cut(value.replace(/[^\P{Cc}\u0080-\u009f]/gu, " "), max);
+}
+
 /** The texts of a list, an empty list for what is no list. */
 export function strings(value: unknown): string[] {
   return Array.isArray(value) ? value.filter((item) => typeof item === "string") : [];
