@@ -1,9 +1,31 @@
+import { join } from "node:path";
+import { type DeviceConfig, deviceConfig, deviceFor } from "../device/config.ts";
+import { dataDir } from "../device/data-dir.ts";
+import { readSecureJson } from "../device/protected-files.ts";
 import { oncePerRequest } from "../device/request.ts";
 
 export type Mode = "desktop" | "web";
 
 /** Where this server runs: on its user's computer, or as the hosted service. */
 export const MODE: Mode = process.env.OMBRISK_MODE === "web" ? "web" : "desktop";
+
+/** The cloud service. Its product addresses end in `.example`, which reaches nobody, until the service exists. */
+export const supabaseConfig = () => ({
+  url: process.env.SUPABASE_URL || "https://cloud.tavrenly.example",
+  key: process.env.SUPABASE_PUBLISHABLE_KEY || "publishable-key",
+});
+
+/** Where the hosted app answers, without a final "/". */
+export function cloudOrigin(): string {
+  const { OMBRISK_PUBLIC_ORIGIN, OMBRISK_CLOUD_ORIGIN } = process.env;
+  return (OMBRISK_PUBLIC_ORIGIN || OMBRISK_CLOUD_ORIGIN || "https://app.tavrenly.example").replace(
+    /\/+$/,
+    "",
+  );
+}
+
+/** The hosted MCP endpoint, to which a signed-in desktop connects its agents. */
+export const cloudMcpUrl = () => `${cloudOrigin()}/api/mcp`;
 
 /** Laid over whatever the cloud client asks for, so a session cookie never reaches a script or a plain connection. */
 export const COOKIE_OPTIONS = { httpOnly: true, secure: true, sameSite: "lax", path: "/" } as const;
@@ -48,9 +70,18 @@ export class NotSignedIn extends Error {
   }
 }
 
-const CODE_PENDING = "Finish signing in with your two-factor code first.";
+export const CODE_PENDING = "Finish signing in with your two-factor code first.";
+const UNVERIFIED = "Couldn't verify your Tavrenly sign-in. Try again in a moment, or sign out.";
 
+export const COMPUTER_MFA_REQUIRED =
+  "Set up two-factor sign-in in Settings → Security to start sessions or control computers. " +
+  "Your planner and MCP connections are available without it.";
+
+/** Who is signed in as of now. Code that has just changed the sign-in asks here; all else asks `authState`. */
 export async function readAuthState(): Promise<AuthState | null> {
+  if (MODE === "web") return null;
+  // A sign-in that can't be verified must not open this computer's own planner in the account's place.
+  if (readSecureJson(join(dataDir(), "session.json")) !== null) throw new NotSignedIn(UNVERIFIED);
   return null;
 }
 
@@ -80,7 +111,18 @@ export async function usesCloud(): Promise<boolean> {
   return MODE === "web" || (await authState()) !== null;
 }
 
-/** Reads, and renews when it is due, the sign-in that a request's cookies carry. */
+/** This computer's configuration as it belongs to the caller. An agent's sign-in gets it at any level. */
+export async function activeDevice(): Promise<DeviceConfig> {
+  const state = await authState();
+  if (!state) {
+    if (MODE === "web") throw new NotSignedIn();
+    return deviceConfig();
+  }
+  if (!state.clientId && !canUsePlanner(state)) throw new NotSignedIn(CODE_PENDING);
+  return deviceFor(state.user.id);
+}
+
+/** The sign-in that the cookies of a request to the hosted service carry, renewed when it is due. */
 export async function readWebSession(_request: Request): Promise<WebSession> {
   return { signedIn: false, cookies: [], headers: {} };
 }

@@ -1,0 +1,21 @@
+import { redirect } from "next/navigation";
+import { type AuthState, authState, MODE } from "../cloud/connection.ts";
+import { nextStep } from "../cloud/routing.ts";
+import { deviceConfig } from "../device/config.ts";
+
+/** The sign-in page that stands between the caller and the planner, or none. Routes answer 401 when there is one. */
+export async function signInStep(): Promise<string | null> {
+  const state = await authState();
+  if (state || MODE === "web") return nextStep(state);
+  return deviceConfig().withoutAccount ? null : "/login";
+}
+
+/**
+ * Lets only those pass who may see the planner. The layout awaits it, and so does every planner page before it
+ * reads anything: the framework doesn't run the layout again when the user moves between its pages.
+ */
+export async function plannerGate(): Promise<AuthState | null> {
+  const step = await signInStep();
+  if (step) redirect(step);
+  return authState();
+}

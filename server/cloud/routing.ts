@@ -1,0 +1,84 @@
+import { processWide } from "../device/process-wide.ts";
+import { oncePerRequest } from "../device/request.ts";
+import {
+  type AuthState,
+  authState,
+  CODE_PENDING,
+  COMPUTER_MFA_REQUIRED,
+  MODE,
+  NotSignedIn,
+  supabaseConfig,
+} from "./connection.ts";
+
+const HOME = "/today";
+const TARGETS = [HOME, "/login/new-password", "/settings/security", "/settings/account"];
+const CONSENT = /^\/oauth\/consent\?authorization_id=[\w-]{1,200}$/;
+
+/** The page that a sign-in still has to pass, or none when it is complete. */
+export function nextStep(state: AuthState | null): "/login" | "/login/verify" | null {
+  // An agent's sign-in is none for pages.
+  if (!state || state.clientId) return "/login";
+  return state.mfaEnabled && state.aal !== "aal2" ? "/login/verify" : null;
+}
+
+/** Where to go after a sign-in. Targets come from outside, so only known ones are followed. */
+export function safeNext(target: string | null | undefined): string {
+  return target && (TARGETS.includes(target) || CONSENT.test(target)) ? target : HOME;
+}
+
+export function withNext(path: string, target: string | null | undefined): string {
+  const next = safeNext(target);
+  return next === HOME ? path : `${path}?next=${encodeURIComponent(next)}`;
+}
+
+/**
+ * A sign-in that finishes in the system browser goes on in the app's window: the browser's return leaves the
+ * target here, and the window takes it.
+ */
+const afterSignIn = processWide<{ kept: { next: string; at: number } | null }>("afterSignIn", () => ({
+  kept: null,
+}));
+const TARGET_LIFE = 30 * 60_000;
+
+export function rememberNext(target: string | null | undefined): void {
+  afterSignIn.kept = { next: safeNext(target), at: Date.now() };
+}
+
+export function takeNext(): string {
+  const { kept } = afterSignIn;
+  afterSignIn.kept = null;
+  return kept && Date.now() - kept.at < TARGET_LIFE ? kept.next : HOME;
+}
+
+const google = processWide<{ checked: { on: boolean; at: number } | null }>("google", () => ({
+  checked: null,
+}));
+const GOOGLE_LIFE = 5 * 60_000;
+
+/** Whether the cloud service offers Google sign-in. An unanswered question is a no that is asked again. */
+export async function googleSignIn(): Promise<boolean> {
+  const { checked } = google;
+  if (checked && Date.now() - checked.at < GOOGLE_LIFE) return checked.on;
+  const { url, key } = supabaseConfig();
+  try {
+    const response = await fetch(`${url}/auth/v1/settings`, {
+      headers: { apikey: key },
+      signal: AbortSignal.timeout(4_000),
+    });
+    const settings = response.ok ? await response.json() : null;
+    google.checked = { on: settings?.external?.google === true, at: Date.now() };
+    return google.checked.on;
+  } catch {
+    return false;
+  }
+}
+
+/** Why the caller may not start sessions on computers or control them; null when they may. */
+export const computerAccessProblem = oncePerRequest(async (): Promise<string | null> => {
+  const state = await authState();
+  // Without an account a computer controls only itself.
+  if (!state) return MODE === "desktop" ? null : new NotSignedIn().message;
+  if (!state.clientId && !state.mfaEnabled) return COMPUTER_MFA_REQUIRED;
+  if (!state.clientId && state.aal !== "aal2") return CODE_PENDING;
+  return "Couldn't verify access to computers. Try again in a moment.";
+});

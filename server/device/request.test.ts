@@ -1,0 +1,25 @@
+import { expect, test, vi } from "vitest";
+import { oncePerRequest } from "./request.ts";
+
+const framework = vi.hoisted(() => ({ request: null as object | null }));
+vi.mock("next/headers.js", async (original) => {
+  const { headers } = await original<typeof import("next/headers.js")>();
+  return { headers: async () => framework.request ?? headers() };
+});
+
+test("a value is read once for each request, its failure too, and anew by background work", async () => {
+  let reads = 0;
+  const read = oncePerRequest(async () => {
+    reads += 1;
+    if (reads > 1) throw new Error(`read ${reads}`);
+    return reads;
+  });
+  framework.request = {};
+  expect(await Promise.all([read(), read()])).toEqual([1, 1]);
+  framework.request = {};
+  await expect(read()).rejects.toThrow("read 2");
+  await expect(read()).rejects.toThrow("read 2");
+  framework.request = null;
+  await expect(read()).rejects.toThrow("read 3");
+  await expect(read()).rejects.toThrow("read 4");
+});
