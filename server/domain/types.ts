@@ -165,6 +165,9 @@ export type Session = {
 
 export type SessionEvent = { id: number; sessionId: string; at: string; kind: string; text: string };
 
+/** The steps an agent last said it would take. */
+export type AgentPlan = { steps: { text: string; done: boolean }[]; at: string };
+
 export type AskStatus = "pending" | "answered" | "expired" | "withdrawn";
 
 /** Its times are UTC. */
@@ -288,7 +291,15 @@ export type DisplayInfo = { displays: NoteDisplay[]; defaultDisplay: string | nu
 
 export type AgentLogin = { state: "in" | "out" | "unknown"; method?: string; plan?: string };
 
-export type AgentExtras = { mcp: string[]; plugins: string[]; skills: number; hooks: string[] };
+export type AgentExtras = {
+  mcp: string[];
+  plugins: string[];
+  skills: number;
+  hooks: string[];
+  /** The connectors of the agent's account, as last seen at `accountAt` (UTC). */
+  account?: string[];
+  accountAt?: string;
+};
 
 export type McpLink = "connected" | "old" | "cloud" | "elsewhere" | "missing";
 

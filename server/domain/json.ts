@@ -1,0 +1,30 @@
+/** Reading values that came from outside or from a stored column: nothing is known of their shape. */
+
+/** Damaged JSON reads as null. Anything but text is taken as read already. */
+export function readJson(value: unknown): unknown {
+  if (typeof value !== "string") return value;
+  try {
+    return JSON.parse(value);
+  } catch {
+    return null;
+  }
+}
+
+export function recordOf(value: unknown): Record<string, unknown> | null {
+  return typeof value === "object" && value !== null && !Array.isArray(value)
+    ? (value as Record<string, unknown>)
+    : null;
+}
+
+/** The records among a list's first `most` items. */
+export function recordsOf(value: unknown, most?: number): Record<string, unknown>[] {
+  if (!Array.isArray(value)) return [];
+  return value
+    .slice(0, most)
+    .map(recordOf)
+    .filter((item) => item !== null);
+}
+
+export function matches(value: unknown, form: RegExp): value is string {
+  return typeof value === "string" && form.test(value);
+}
