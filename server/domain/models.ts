@@ -1,0 +1,121 @@
+import { matches, recordOf, recordsOf } from "./json.ts";
+import { printable, strings } from "./text.ts";
+import type { Agent, AgentCatalog, AgentModel, ModelSelection, Surface } from "./types.ts";
+
+/** These go into a shell command unquoted, so neither form may hold a space or a character special to a shell. */
+const MODEL = /^[A-Za-z0-9][\w.:/-]{0,119}$/;
+const LEVEL = /^[A-Za-z0-9][\w-]{0,29}$/;
+
+const INVALID = "Invalid model settings. Select the model again.";
+
+export function modelSelectionOf(value: unknown): ModelSelection | null {
+  const { agent, model, effort = null, speed = null } = recordOf(value) ?? {};
+  if ((agent !== "claude" && agent !== "codex") || !matches(model, MODEL)) return null;
+  if (effort !== null && !matches(effort, LEVEL)) return null;
+  if (speed !== null && !matches(speed, LEVEL)) return null;
+  return { agent, model, effort, speed };
+}
+
+/** Null for no choice. A malformed one is refused. */
+export function checkedModelSelection(value: unknown): ModelSelection | null {
+  const selection = modelSelectionOf(value);
+  if (!selection && value !== null && value !== undefined) throw new Error(INVALID);
+  return selection;
+}
+
+/** A stored or reported model list. One that doesn't say when it was read is none. */
+export function modelCatalogOf(value: unknown): AgentCatalog | undefined {
+  const { checkedAt, available, models } = recordOf(value) ?? {};
+  if (typeof checkedAt !== "string" || Number.isNaN(Date.parse(checkedAt))) return undefined;
+  const kept = new Map<string, AgentModel>();
+  for (const { id, name, efforts, speeds } of recordsOf(models, 50)) {
+    if (!matches(id, MODEL) || kept.has(id)) continue;
+    kept.set(id, {
+      id,
+      name: nameOf(name, id),
+      efforts: [...new Set(strings(efforts).filter((effort) => LEVEL.test(effort)))].slice(0, 12),
+      speeds: recordsOf(speeds, 8).flatMap((speed) =>
+        matches(speed.id, LEVEL) ? [{ id: speed.id, name: nameOf(speed.name, speed.id) }] : [],
+      ),
+    });
+  }
+  return { checkedAt, available: available === true && kept.size > 0, models: [...kept.values()] };
+}
+
+/** The model list in what an agent's own command-line tool answers. */
+export function catalogFromAgent(agent: Agent, answer: unknown): AgentCatalog {
+  const given = recordOf(answer) ?? {};
+  const models = recordsOf(agent === "codex" ? given.data : given.models)
+    .filter((entry) => entry.hidden !== true)
+    .map((entry) => (agent === "codex" ? codexModel(entry) : claudeModel(entry, given)));
+  return modelCatalogOf({ checkedAt: new Date().toISOString(), available: true, models })!;
+}
+
+function codexModel(entry: Record<string, unknown>) {
+  const efforts = recordsOf(entry.supportedReasoningEfforts).map((effort) => effort.reasoningEffort);
+  return { id: entry.model, name: entry.displayName, efforts, speeds: entry.serviceTiers };
+}
+
+function claudeModel(entry: Record<string, unknown>, answer: Record<string, unknown>) {
+  const fastMode =
+    entry.supportsFastMode === true &&
+    (answer.fast_mode_disabled_reason ?? null) === null &&
+    ["on", "off", "cooldown"].includes(answer.fast_mode_state as string);
+  return {
+    id: entry.value,
+    name: entry.displayName,
+    efforts: entry.supportsEffort === true ? entry.supportedEffortLevels : [],
+    speeds: fastMode
+      ? [
+          { id: "standard", name: "Standard" },
+          { id: "fast", name: "Fast (increased usage)" },
+        ]
+      : [],
+  };
+}
+
+/** Why a task's stored choice can't be used for a launch. Null when it can, or when there is none. */
+export function modelSelectionProblem(
+  selection: unknown,
+  agent: Agent,
+  surface: Surface,
+  catalog: AgentCatalog | null | undefined,
+): string | null {
+  if (selection === null || selection === undefined) return null;
+  const choice = modelSelectionOf(selection);
+  if (!choice) return INVALID;
+  if (choice.agent !== agent) {
+    return "The model was selected for another agent. Select it again or use Default.";
+  }
+  if (surface !== "terminal") {
+    return "Model settings can be applied to terminal sessions. Choose Terminal or use Default model settings.";
+  }
+  if (!catalog?.available) {
+    return "Couldn't check this account's models on this computer. Refresh the model list or use Default.";
+  }
+  const model = catalog.models.find(({ id }) => id === choice.model);
+  if (!model) {
+    return "This model is no longer available on this computer's agent account. Select it again or use Default.";
+  }
+  if (choice.effort !== null && !model.efforts.includes(choice.effort)) {
+    return "This thinking level is no longer available for the model. Select it again or use Default.";
+  }
+  if (choice.speed !== null && !model.speeds.some(({ id }) => id === choice.speed)) {
+    return "This speed is no longer available for the model. Select it again or use Default.";
+  }
+  return null;
+}
+
+/** What a choice adds to the agent's command line. Claude Code takes its speed from a settings file instead. */
+export function modelFlags(selection: unknown): string {
+  const choice = checkedModelSelection(selection);
+  if (!choice) return "";
+  const { agent, model, effort, speed } = choice;
+  if (agent === "claude") return ` --model ${model}${effort ? ` --effort ${effort}` : ""}`;
+  const level = effort ? ` -c model_reasoning_effort=${effort}` : "";
+  return ` -c model=${model}${level}${speed ? ` -c service_tier=${speed}` : ""}`;
+}
+
+function nameOf(name: unknown, id: string): string {
+  return printable(name, 80) || id;
+}
