@@ -1,0 +1,103 @@
+import { expect, test } from "vitest";
+import {
+  addDaysStr,
+  dayDiff,
+  dueInfo,
+  fmtDay,
+  hhmm,
+  mondayOf,
+  parseLocal,
+  parseTime,
+  timeOf,
+  toDateStr,
+  toDateTimeStr,
+  toStamp,
+} from "./dates.ts";
+
+test("texts are read as local time, without a zone", () => {
+  const cases = {
+    "2026-03-05": "2026-03-05T00:00:00",
+    "2026-03-05T": "2026-03-05T00:00:00",
+    "2026-03-05T14": "2026-03-05T14:00:00",
+    "2026-03-05T14:30:45.5": "2026-03-05T14:30:45",
+    "2026-03-05T14:30:00Z": "2026-03-05T14:30:00",
+    "2026-03-05T14:30:00+01:00": "2026-03-05T14:30:00",
+    "2026-02-30": "2026-03-02T00:00:00",
+    "2026-12-31T24:00": "2027-01-01T00:00:00",
+  };
+  for (const [text, stamp] of Object.entries(cases)) expect(toStamp(parseLocal(text)), text).toBe(stamp);
+  expect(toDateTimeStr(parseLocal("2026-03-05T14:30:59"))).toBe("2026-03-05T14:30");
+  expect([timeOf("2026-03-05T14:30:59"), timeOf("2026-03-05"), timeOf(null)]).toEqual(["14:30", null, null]);
+});
+
+test("days are calendar days, also where summer time starts and ends", () => {
+  expect(dayDiff("2026-03-28", "2026-03-30")).toBe(2);
+  expect(dayDiff("2026-10-26T00:00", "2026-10-24T23:59")).toBe(-2);
+  expect(dayDiff("2026-03-05T23:59", "2026-03-06T00:01")).toBe(1);
+  expect(addDaysStr("2026-03-28", 2)).toBe("2026-03-30");
+  expect(addDaysStr("2026-10-24", 2)).toBe("2026-10-26");
+  expect(addDaysStr("2026-01-31T10:00", -31)).toBe("2025-12-31");
+  expect(toStamp(mondayOf(parseLocal("2026-03-29T15:00")))).toBe("2026-03-23T00:00:00");
+  expect(toDateStr(mondayOf(parseLocal("2026-03-02T15:00")))).toBe("2026-03-02");
+});
+
+test("a typed time of day is read in its usual forms", () => {
+  const cases: Record<string, string | null> = {
+    "9": "09:00",
+    "930": "09:30",
+    "0930": "09:30",
+    "14.30": "14:30",
+    "14h30": "14:30",
+    " 9 P.M. ": "21:00",
+    "9p": "21:00",
+    "12am": "00:00",
+    "12 pm": "12:00",
+    "1:05 p.m": "13:05",
+    "14h": null,
+    "7.5": null,
+    "24": null,
+    "12:60": null,
+    "13 pm": null,
+    "0 am": null,
+    "9 pmx": null,
+    "": null,
+  };
+  for (const [typed, time] of Object.entries(cases)) expect(parseTime(typed), typed).toBe(time);
+  expect([0, 1439, 1440, 1500].map(hhmm)).toEqual(["00:00", "23:59", "24:00", "25:00"]);
+});
+
+test("a due date says how far away it is, in both languages", () => {
+  const now = parseLocal("2026-03-05T14:30:40");
+  const cases: [due: string, text: string, tone: string, long: string, inPolish: string][] = [
+    ["2026-03-03", "2d overdue", "overdue", "Tue 3 Mar · 2 days late", "wt. 3 mar · 2 dni po terminie"],
+    ["2026-03-04T15:00", "Yesterday", "overdue", "Wed 4 Mar · 1 day late", "śr. 4 mar · 1 dzień po terminie"],
+    ["2026-03-05", "Today", "today", "Today · by end of day", "Dzisiaj · do końca dnia"],
+    ["2026-03-05T16:35", "16:35", "today", "Today, 16:35 · in 2h 5m", "Dzisiaj, 16:35 · za 2 godz. 5 min"],
+    ["2026-03-05T14:30", "14:30", "today", "Today, 14:30 · passed", "Dzisiaj, 14:30 · termin minął"],
+    ["2026-03-05T14:29", "14:29", "overdue", "Today, 14:29 · passed", "Dzisiaj, 14:29 · termin minął"],
+    [
+      "2026-03-06T09:00",
+      "Tomorrow, 09:00",
+      "soon",
+      "Fri 6 Mar, 09:00 · in 1 day",
+      "pt. 6 mar, 09:00 · za 1 dzień",
+    ],
+    ["2026-03-07", "Sat 7", "soon", "Sat 7 Mar · in 2 days", "sob. 7 mar · za 2 dni"],
+    [
+      "2026-03-08T08:00",
+      "Sun 8, 08:00",
+      "later",
+      "Sun 8 Mar, 08:00 · in 3 days",
+      "niedz. 8 mar, 08:00 · za 3 dni",
+    ],
+    ["2026-03-12", "12 Mar", "later", "Thu 12 Mar · in 7 days", "czw. 12 mar · za 7 dni"],
+  ];
+  for (const [due, text, tone, long, inPolish] of cases) {
+    expect(dueInfo(due, now), due).toEqual({ text, tone, long });
+    expect(dueInfo(due, now, "pl")?.long).toBe(inPolish);
+  }
+  expect(dueInfo("2026-03-03", now, "pl")?.text).toBe("2 dni po terminie");
+  expect(dueInfo("2026-03-04", now, "pl")?.text).toBe("Wczoraj");
+  expect(dueInfo(null, now)).toBe(null);
+  expect([fmtDay("2026-01-05"), fmtDay("2026-01-05", "pl")]).toEqual(["Mon, 5 Jan", "pon., 5 sty"]);
+});

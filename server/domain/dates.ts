@@ -1,0 +1,148 @@
+import { createTranslator, formatDate } from "./translate.ts";
+import type { Language } from "./types.ts";
+
+// Dates are local wall-clock texts without a zone: a date "2026-03-05", a date-time "2026-03-05T14:30", a stamp
+// "2026-03-05T14:30:07". Texts of the same form sort and compare as they stand.
+
+const two = (number: number) => String(number).padStart(2, "0");
+
+export const toDateStr = (point: Date) =>
+  `${point.getFullYear()}-${two(point.getMonth() + 1)}-${two(point.getDate())}`;
+
+export const toDateTimeStr = (point: Date) =>
+  `${toDateStr(point)}T${two(point.getHours())}:${two(point.getMinutes())}`;
+
+export const toStamp = (point: Date) => `${toDateTimeStr(point)}:${two(point.getSeconds())}`;
+
+export const nowStamp = () => toStamp(new Date());
+export const todayStr = () => toDateStr(new Date());
+
+/**
+ * The local point of a date, date-time or stamp. A zone is ignored, and fields out of range carry over:
+ * a date that doesn't exist is one that `toDateStr` gives back changed.
+ */
+export function parseLocal(text: string): Date {
+  const [date = "", time = ""] = text.split("T");
+  const [year = 0, month = 0, day = 0] = date.split("-").map(Number);
+  const [hour = 0, minute = 0, second = 0] = time.split(":").map((field) => Math.trunc(Number(field)) || 0);
+  return new Date(year, month - 1, day, hour, minute, second);
+}
+
+export const dateOnly = (text: string) => text.slice(0, 10);
+
+/** The HH:MM of a text that has a time. */
+export const timeOf = (text: string | null | undefined) =>
+  text && text.length > 10 ? text.slice(11, 16) : null;
+
+/** Whole days from the first text's day to the second's. */
+export function dayDiff(first: string, second: string): number {
+  return dayNumber(second) - dayNumber(first);
+}
+
+/** Days are counted in UTC, where each has 24 hours. */
+function dayNumber(text: string): number {
+  const [year = 0, month = 0, day = 0] = dateOnly(text).split("-").map(Number);
+  return Date.UTC(year, month - 1, day) / 86_400_000;
+}
+
+export function addDaysStr(text: string, days: number): string {
+  const point = parseLocal(dateOnly(text));
+  point.setDate(point.getDate() + days);
+  return toDateStr(point);
+}
+
+/** Local midnight of the Monday on or before the point's day. */
+export function mondayOf(point: Date): Date {
+  const daysSince = (point.getDay() + 6) % 7;
+  return new Date(point.getFullYear(), point.getMonth(), point.getDate() - daysSince);
+}
+
+export function minutesOf(time: string): number {
+  const [hours = 0, minutes = 0] = time.split(":").map(Number);
+  return hours * 60 + minutes;
+}
+
+/** Minutes of the day as HH:MM; past midnight the hours go on, 25:00. */
+export const hhmm = (minutes: number) => `${two(Math.floor(minutes / 60))}:${two(minutes % 60)}`;
+
+/** A time of day as people type it: 9, 930, 14.30, 14h30, 9 p.m. */
+export function parseTime(typed: string): string | null {
+  const parts = /^(\d{1,2})(?:[:.h]?(\d{2}))?(?:\s*([ap])\.?m?\.?)?$/.exec(typed.trim().toLowerCase());
+  if (!parts) return null;
+  const [, hour, minute, half] = parts;
+  let hours = Number(hour);
+  const minutes = Number(minute ?? 0);
+  if (half) {
+    if (hours < 1 || hours > 12) return null;
+    hours = (hours % 12) + (half === "p" ? 12 : 0);
+  }
+  return hours > 23 || minutes > 59 ? null : hhmm(hours * 60 + minutes);
+}
+
+export const fmtTime = (text: string) => toDateTimeStr(parseLocal(text)).slice(-5);
+
+/** Mon, 5 Jan */
+export const fmtDay = (text: string, language: Language = "en") =>
+  formatDate(parseLocal(text), "EEE, d MMM", language);
+
+/** 5 Jan */
+export const fmtShort = (text: string, language: Language = "en") =>
+  formatDate(parseLocal(text), "d MMM", language);
+
+export type DueInfo = {
+  /** The short label of a chip. */
+  text: string;
+  tone: "overdue" | "today" | "soon" | "later";
+  /** The day, a middle dot and how far away it is. */
+  long: string;
+};
+
+export function dueInfo(
+  due: string | null | undefined,
+  now = new Date(),
+  language: Language = "en",
+): DueInfo | null {
+  if (!due) return null;
+  const t = createTranslator(language);
+  const isPolish = language === "pl";
+  const time = timeOf(due);
+  const days = dayDiff(toDateStr(now), due);
+  const written = (pattern: string) => t.date(parseLocal(due), pattern);
+
+  if (days < 0) {
+    const late = -days;
+    const text = isPolish ? `${late} dni po terminie` : `${late}d overdue`;
+    const howLate = isPolish
+      ? `${late} ${late === 1 ? "dzień" : "dni"} po terminie`
+      : `${late} ${late === 1 ? "day" : "days"} late`;
+    return {
+      text: late === 1 ? t("Yesterday") : text,
+      tone: "overdue",
+      long: `${written("EEE d MMM")} · ${howLate}`,
+    };
+  }
+
+  if (days === 0) {
+    if (!time) return { text: t("Today"), tone: "today", long: t("Today · by end of day") };
+    const left = minutesOf(time) - (now.getHours() * 60 + now.getMinutes());
+    const [hours, minutes] = [Math.floor(left / 60), left % 60];
+    const ahead = isPolish ? `za ${hours} godz. ${minutes} min` : `in ${hours}h ${minutes}m`;
+    const passed = isPolish ? "termin minął" : "passed";
+    return {
+      text: time,
+      tone: left < 0 ? "overdue" : "today",
+      long: `${t("Today")}, ${time} · ${left > 0 ? ahead : passed}`,
+    };
+  }
+
+  const at = time ? `, ${time}` : "";
+  const day = days === 1 ? t("Tomorrow") : written(days < 7 ? "EEE d" : "d MMM");
+  const ahead = isPolish
+    ? `za ${days} ${days === 1 ? "dzień" : "dni"}`
+    : `in ${days} ${days === 1 ? "day" : "days"}`;
+  return {
+    text: `${day}${at}`,
+    tone: days <= 2 ? "soon" : "later",
+    long: `${written("EEE d MMM")}${at} · ${ahead}`,
+  };
+}
