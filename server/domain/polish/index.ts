@@ -1,10 +1,11 @@
 import { pl } from "date-fns/locale/pl";
 import dates from "./dates.json" with { type: "json" };
 import labels from "./labels.json" with { type: "json" };
+import rules from "./rules.json" with { type: "json" };
 import { sentenceTranslator } from "./sentences.ts";
 
 /** The Polish text of every English one. */
-const texts: ReadonlyMap<string, string> = new Map(Object.entries({ ...labels, ...dates }));
+const texts: ReadonlyMap<string, string> = new Map(Object.entries({ ...labels, ...dates, ...rules }));
 
 /** For 1, for numbers that end in 2, 3 or 4, and for the rest. */
 const nouns = {
