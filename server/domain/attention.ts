@@ -1,12 +1,12 @@
 import { parseLocal } from "./dates.ts";
 import { isLiveSession } from "./labels.ts";
 import { createTranslator } from "./translate.ts";
-import type { AgentPlan, Language, Session, SessionEvent } from "./types.ts";
+import type { AgentPlan, Language, PlanStep, Session, SessionEvent } from "./types.ts";
 
 /** What a session's events, given oldest first, say about it. */
 
 /** The kinds of events that mean the session needs the user. */
-export const ATTENTION_KINDS = [
+export const ATTENTION_KINDS: readonly string[] = [
   "waiting",
   "permission",
   "input",
@@ -31,7 +31,7 @@ const WORDS: Readonly<Record<string, string>> = {
 };
 
 /** Kinds whose text the system wrote itself, in English. All others carry the agent's or the user's own words. */
-const WRITTEN_HERE = [
+const WRITTEN_HERE: readonly string[] = [
   "started",
   "connected",
   "mcp_status",
@@ -112,7 +112,7 @@ export function planOf(events: readonly SessionEvent[]): AgentPlan | null {
   return steps.length > 0 ? { steps, at: plan.at } : null;
 }
 
-export function planText(steps: AgentPlan["steps"]): string {
+export function planText(steps: readonly PlanStep[]): string {
   return steps.map(({ text, done }) => `[${done ? "x" : " "}] ${text}`).join("\n");
 }
 

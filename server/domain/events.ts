@@ -6,7 +6,11 @@ import type { CalendarEvent, EventOccurrence } from "./types.ts";
 const MAX_DONE_DAYS = 2000;
 
 /** The activities as they fall from the day `first` to the day `last`, both included, by their start. */
-export function expandOccurrences(events: CalendarEvent[], first: string, last: string): EventOccurrence[] {
+export function expandOccurrences(
+  events: readonly CalendarEvent[],
+  first: string,
+  last: string,
+): EventOccurrence[] {
   return events
     .flatMap((event) =>
       event.recurrence === "weekly" ? weekly(event, first, last) : once(event, first, last),
@@ -52,6 +56,6 @@ export function doneDaysOf(value: unknown): string[] {
   return [...new Set(days)].sort().slice(-MAX_DONE_DAYS);
 }
 
-export function withDoneDay(days: string[], day: string, done: boolean): string[] {
+export function withDoneDay(days: readonly string[], day: string, done: boolean): string[] {
   return doneDaysOf(done ? [...days, day] : days.filter((other) => other !== day));
 }
