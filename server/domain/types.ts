@@ -165,10 +165,8 @@ export type Session = {
 
 export type SessionEvent = { id: number; sessionId: string; at: string; kind: string; text: string };
 
-export type PlanStep = { text: string; done: boolean };
-
 /** The steps an agent last said it would take. */
-export type AgentPlan = { steps: PlanStep[]; at: string };
+export type AgentPlan = { steps: { text: string; done: boolean }[]; at: string };
 
 export type AskStatus = "pending" | "answered" | "expired" | "withdrawn";
 
@@ -290,6 +288,42 @@ export type NoteDisplay = {
 };
 
 export type DisplayInfo = { displays: NoteDisplay[]; defaultDisplay: string | null; updatedAt: string };
+
+/** A part of a screen's work area, in fractions of it. */
+export type NoteRegion = { x: number; y: number; width: number; height: number };
+
+/** How the task notes of one screen look and where they go. */
+export type NoteSettings = {
+  size: "xs" | "small" | "medium" | "large";
+  group: "none" | "focus" | "project" | "area" | "priority" | "status" | "deadline";
+  arrangement: "grid" | "columns" | "rows";
+  order: "manual" | "relevance" | "deadline";
+  emphasis: boolean;
+  animation: "shuffle" | "right" | "diagonal" | "together" | "cascade" | "center" | "none";
+  /** By group key. */
+  regions: Record<string, NoteRegion>;
+  fills: Record<
+    string,
+    {
+      corner: "auto" | "top-left" | "top-right" | "bottom-left" | "bottom-right";
+      axis: "horizontal" | "vertical";
+    }
+  >;
+};
+
+/** The task notes of one account on every screen. */
+export type NoteWorkspace = {
+  scope: string;
+  defaultDisplay: string | null;
+  displays: (NoteDisplay & {
+    settings: NoteSettings;
+    presets: { name: string; settings: NoteSettings }[];
+    groups: (NoteRegion & { key: string; name: string; count: number })[];
+    /** They fit only as one plain grid. */
+    compact: boolean;
+    notes: (NoteRegion & { ref: string; groupKey: string; title: string })[];
+  })[];
+};
 
 export type AgentLogin = { state: "in" | "out" | "unknown"; method?: string; plan?: string };
 

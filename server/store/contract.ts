@@ -231,10 +231,7 @@ export type FolderRequestInput = {
   via: string;
 };
 
-/**
- * The 92 operations that the local and the cloud store both have. Records are shared between callers: a list may
- * be changed, a record in it may not.
- */
+/** The 92 operations that the local and the cloud store both have. */
 export type StoreFacade = {
   listAreas(): Promise<Area[]>;
   areaPicture(areaId: string): Promise<string | null>;

@@ -4,7 +4,7 @@ import { useRouter } from "next/navigation";
 import { createContext, type ReactNode, use, useContext, useEffect } from "react";
 import { createTranslator, knowsPolish, learnPolish } from "../../server/domain/translate.ts";
 import type { Language } from "../../server/domain/types.ts";
-import "./desktop.ts";
+import "./bridge.ts";
 
 const LanguageContext = createContext(createTranslator("en"));
 

@@ -1,0 +1,63 @@
+import type {
+  DisplayInfo,
+  Language,
+  NoteRegion,
+  NoteSettings,
+  NoteWorkspace,
+  Theme,
+} from "../../server/domain/types.ts";
+
+type Answer = { ok: boolean; error?: string; message?: string };
+type NotesState = { count: number; visible: boolean };
+type Laid = Answer & { workspace?: NoteWorkspace };
+
+/** Gives back what ends it. */
+type Listen<Value> = (listener: (value: Value) => void) => () => void;
+
+/** Changes of one screen's notes, or the place of one of its cards. */
+export type NoteLayoutChange = { displayId: string } & (
+  | {
+      settings?: Partial<NoteSettings>;
+      move?: boolean;
+      rearrange?: boolean;
+      preset?: { action: "save" | "load" | "delete"; name: string };
+    }
+  | { ref: string; bounds: NoteRegion }
+);
+
+/** What the desktop app offers the pages in its windows. */
+export type DesktopBridge = {
+  setLanguage(language: Language): void;
+  /** Heard after every change, with the cookie already set. */
+  onLanguageChanged: Listen<Language>;
+  initialTheme: Theme;
+  setTheme(theme: Theme, preference: Theme | "system"): void;
+  /** The dialog starts in `near`. Null when the user cancels. */
+  pickFolder(near: string | null): Promise<string | null>;
+
+  floatTask(id: number, scope: string, createdAt: string): Promise<false | Answer>;
+  taskNotesState(): Promise<NotesState | null>;
+  toggleTaskNotes(): Promise<(NotesState & Partial<Answer>) | null>;
+  onTaskNotesChanged: Listen<NotesState>;
+  taskNoteLayout(): Promise<Laid | null>;
+  setTaskNoteLayout(change: NoteLayoutChange): Promise<Laid | null>;
+  /** The desktop asks for a screen, or takes the question back with null. */
+  onTaskNoteDisplayRequest: Listen<(DisplayInfo & { requestId: string; count: number }) | null>;
+  chooseTaskNoteDisplay(
+    requestId: string,
+    answer: { displayId: string; remember: boolean } | null,
+  ): Promise<boolean>;
+
+  /** For the page in a task note. */
+  closeTaskNote(): Promise<boolean>;
+  showFloatingTask(href: string): Promise<boolean>;
+  reportTaskNote(data: object): void;
+  onTaskNoteStyle: Listen<{ size: NoteSettings["size"]; emphasis: "strong" | "normal" | "quiet" }>;
+  onTaskNoteTheme: Listen<{ theme: Theme; duration: 0 | 240 }>;
+  onTaskNoteVersion: Listen<string>;
+};
+
+declare global {
+  /** Missing in a browser and on the server. An older desktop app may lack some of it. */
+  var tavrenlyDesktop: Partial<DesktopBridge> | undefined;
+}

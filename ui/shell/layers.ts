@@ -1,0 +1,194 @@
+import { type RefObject, useEffectEvent, useLayoutEffect, useState } from "react";
+
+/** What lies above what. */
+export const LAYER = {
+  panel: 30,
+  drawer: 40,
+  popover: 60,
+  dialog: 65,
+  palette: 68,
+  confirm: 70,
+  menu: 80,
+  picker: 90,
+  toast: 100,
+} as const;
+
+/* Where floating things stand: pure, in window coordinates. */
+
+/** How far they keep from the window's edges. */
+const EDGE = 8;
+
+export type Size = { width: number; height: number };
+export type Box = { left: number; top: number; right: number; bottom: number };
+export type Place = { left: number; top: number; width: number; maxHeight: number };
+
+/** Under its trigger, or above it where only that gives it more room; at most `tallest` high. */
+export function placeMenu(
+  trigger: Box,
+  content: Size,
+  window: Size,
+  align: "left" | "right" = "left",
+  tallest = 320,
+): Place {
+  const width = Math.min(content.width, window.width - 2 * EDGE);
+  const below = window.height - EDGE - (trigger.bottom + 4);
+  const above = trigger.top - 4 - EDGE;
+  const down = content.height <= below || below >= above;
+  const maxHeight = Math.max(80, Math.min(tallest, down ? below : above));
+  const left = align === "right" ? trigger.right - width : trigger.left;
+  return {
+    left: Math.max(EDGE, Math.min(left, window.width - width - EDGE)),
+    top: down ? trigger.bottom + 4 : trigger.top - 4 - Math.min(content.height, maxHeight),
+    width,
+    maxHeight,
+  };
+}
+
+/** What a popover floats beside: an element's box, or a point, which has no size. */
+export type PopoverAnchor = { x: number; y: number; w?: number; h?: number };
+
+/** To the right of its anchor, or to the left where the window ends. */
+export function placePopover(anchor: PopoverAnchor, content: Size, window: Size): Place {
+  const width = Math.min(content.width, window.width - 2 * EDGE);
+  const right = anchor.x + (anchor.w ?? 0) + 6;
+  const fits = right + width <= window.width - EDGE;
+  return {
+    left: fits ? right : Math.max(EDGE, anchor.x - width - 6),
+    top: Math.max(EDGE, Math.min(anchor.y, window.height - EDGE - content.height)),
+    width,
+    maxHeight: window.height - 2 * EDGE,
+  };
+}
+
+/** A list under its field, or above it where it doesn't fit below. */
+export function placePicker(trigger: Box, window: Size): Place {
+  const width = Math.min(Math.max(300, trigger.right - trigger.left), window.width - 2 * EDGE);
+  const below = window.height - trigger.bottom - 12;
+  const height = Math.min(340, Math.max(below, trigger.top - 12));
+  return {
+    left: Math.max(EDGE, Math.min(trigger.left, window.width - width - EDGE)),
+    top: below >= height ? trigger.bottom + 4 : Math.max(EDGE, trigger.top - height - 4),
+    width,
+    maxHeight: height,
+  };
+}
+
+export const windowSize = (): Size => ({ width: window.innerWidth, height: window.innerHeight });
+
+/* What is open: one stack, the newest on top. */
+
+type Cause = "escape" | "press" | "scroll" | "resize";
+type Part = RefObject<HTMLElement | null>;
+
+type LayerOptions = {
+  /** The floating element. */
+  panel: Part;
+  /** The control that opens and closes it: a press there is its own matter. */
+  trigger?: Part;
+  /** A dialog keeps the focus, stays through scrolling and resizing, and shields what lies under it. */
+  modal?: boolean;
+};
+
+type Layer = Partial<LayerOptions> & {
+  close(cause: Cause, event: Event): void;
+  /** What had the focus when it opened; after it, should that be gone, what had it before. */
+  openers: HTMLElement[];
+};
+
+// Replaced, never changed in place: closing one layer may close others.
+let stack: Layer[] = [];
+
+const holds = (part: Part | undefined, target: EventTarget | null) =>
+  target instanceof Node && !!part?.current?.contains(target);
+
+function hear(event: Event) {
+  if (event.type === "keydown") onKey(event as KeyboardEvent);
+  else if (event.type === "pointerdown") closeAbove(event.target, "press", event);
+  else closeAbove(event.target, event.type as "scroll" | "resize", event);
+}
+
+function onKey(event: KeyboardEvent) {
+  if (event.defaultPrevented || event.isComposing) return;
+  const top = stack.findLast((layer) => layer.panel?.current);
+  if (event.key === "Tab" && top) moveFocus(top, event);
+  if (event.key !== "Escape") return;
+  if (top) event.preventDefault();
+  for (const layer of top ? [top] : stack) layer.close("escape", event);
+}
+
+/** Closes every layer above the one in which it happened. */
+function closeAbove(target: EventTarget | null, cause: Cause, event: Event) {
+  let closed = false;
+  for (const layer of stack.toReversed()) {
+    if (!layer.panel) continue;
+    if (holds(layer.panel, target) || (cause === "press" && holds(layer.trigger, target))) return;
+    // A press beside an open menu closes that menu, not the dialog under it with all that was typed there.
+    if (!layer.modal || (cause === "press" && !closed)) layer.close(cause, event);
+    if (layer.modal) return;
+    closed = true;
+  }
+}
+
+/**
+ * Floating elements stand at the end of the page, where Tab reaches them last or leaves the page. It goes
+ * round instead: within a dialog, or from a menu's opener through the menu and back.
+ */
+function moveFocus(layer: Layer, event: KeyboardEvent) {
+  const panel = layer.panel!.current!;
+  const from = document.activeElement ?? document.body;
+  const inside = panel.contains(from);
+  const stops = [
+    ...panel.querySelectorAll<HTMLElement>("a, button, input, select, textarea, summary, [tabindex]"),
+  ].filter((stop) => stop.tabIndex >= 0 && !stop.matches(":disabled") && stop.checkVisibility());
+  if (event.shiftKey) stops.reverse();
+  const ahead = event.shiftKey ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
+  if (inside && stops.some((stop) => from.compareDocumentPosition(stop) & ahead)) return;
+  event.preventDefault();
+  const opener = inside && !layer.modal && layer.openers.find((element) => element.isConnected);
+  (opener || stops[0] || panel).focus();
+}
+
+function focused(): HTMLElement[] {
+  const element = document.activeElement;
+  if (!(element instanceof HTMLElement) || element === document.body) return [];
+  const layer = stack.findLast((layer) => holds(layer.panel, element));
+  return [element, ...(layer?.openers ?? [])];
+}
+
+function enter(layer: Layer): () => void {
+  const events = ["keydown", "pointerdown", "scroll", "resize"];
+  if (stack.length === 0) for (const name of events) window.addEventListener(name, hear, name === "scroll");
+  stack = [...stack, layer];
+  return () => {
+    stack = stack.filter((other) => other !== layer);
+    if (stack.length === 0)
+      for (const name of events) window.removeEventListener(name, hear, name === "scroll");
+  };
+}
+
+/**
+ * Makes the calling component a layer while it is mounted. It closes on Escape when it is the topmost, on a
+ * press outside, and on scrolling and resizing; the focus returns to what had it before.
+ */
+export function useLayer(options: LayerOptions, onClose: (cause: Cause, event: Event) => void) {
+  const { panel, trigger, modal } = options;
+  const close = useEffectEvent(onClose);
+  const [openers] = useState(focused);
+  useLayoutEffect(() => {
+    const leave = enter({ panel, trigger, modal, openers, close: (cause, event) => close(cause, event) });
+    return () => {
+      leave();
+      // Once the page is redrawn: what opens in place of this layer may have taken the focus.
+      queueMicrotask(() => {
+        if (document.activeElement !== document.body) return;
+        openers.find((element) => element.isConnected)?.focus({ preventScroll: true });
+      });
+    };
+  }, [panel, trigger, modal, openers]);
+}
+
+/** Calls `onEscape` for an Escape that no layer takes. */
+export function useEscape(onEscape: (event: KeyboardEvent) => void) {
+  const call = useEffectEvent(onEscape);
+  useLayoutEffect(() => enter({ openers: [], close: (_, event) => call(event as KeyboardEvent) }), []);
+}

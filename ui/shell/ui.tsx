@@ -1,0 +1,252 @@
+"use client";
+
+import {
+  type ButtonHTMLAttributes,
+  cloneElement,
+  type HTMLAttributes,
+  type ReactElement,
+  type ReactNode,
+  type RefObject,
+  type SyntheticEvent,
+  useCallback,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
+import { createPortal } from "react-dom";
+import { send, useShellEvent } from "./events.ts";
+import { useTranslation } from "./language.tsx";
+import { LAYER, type Place, placeMenu, type Size, useLayer, windowSize } from "./layers.ts";
+
+/** Joins class names and skips what is false, empty or missing. */
+export function cx(...parts: (string | false | null | undefined)[]): string {
+  return parts.filter(Boolean).join(" ");
+}
+
+type ButtonProps = ButtonHTMLAttributes<HTMLButtonElement>;
+
+export function Button({
+  variant = "outline",
+  size = "md",
+  className,
+  ...rest
+}: ButtonProps & { variant?: "outline" | "ghost" | "primary" | "danger"; size?: "sm" | "md" }) {
+  const look = cx("btn", variant !== "outline" && variant, size === "sm" && "small", className);
+  return <button type="button" className={look} {...rest} />;
+}
+
+export function IconButton({ label, className, ...rest }: ButtonProps & { label: string }) {
+  return (
+    <button type="button" className={cx("icon-btn", className)} aria-label={label} title={label} {...rest} />
+  );
+}
+
+export function Dot({ color, size = 8 }: { color: string; size?: number }) {
+  return <span className="flex-none rounded-full" style={{ width: size, height: size, background: color }} />;
+}
+
+export function Kbd({ children }: { children: ReactNode }) {
+  return <kbd className="kbd">{children}</kbd>;
+}
+
+export function Segmented<Value extends string>({
+  value,
+  options,
+  onChange,
+}: {
+  value: Value;
+  options: readonly { value: Value; label: ReactNode }[];
+  onChange: (value: Value) => void;
+}) {
+  return (
+    <div className="segmented">
+      {options.map((option) => (
+        <button
+          key={option.value}
+          type="button"
+          aria-pressed={option.value === value}
+          onClick={() => onChange(option.value)}
+        >
+          {option.label}
+        </button>
+      ))}
+    </div>
+  );
+}
+
+export function Switch({
+  on,
+  onChange,
+  label,
+}: {
+  on: boolean;
+  onChange: (on: boolean) => void;
+  label: string;
+}) {
+  return (
+    <button
+      type="button"
+      role="switch"
+      className="switch"
+      aria-checked={on}
+      aria-label={label}
+      onClick={() => onChange(!on)}
+    />
+  );
+}
+
+type FloatingProps = Omit<HTMLAttributes<HTMLDivElement>, "onClick"> & {
+  layer: number;
+  width: number;
+  /** Where it stands, given its size. A new function places it again, so keep the one you have. */
+  place: (content: Size) => Place;
+  /** Places it again whenever its own size changes. */
+  follows?: boolean;
+  /** The control that opens and closes it. Without one every press outside closes it. */
+  trigger?: RefObject<HTMLElement | null>;
+  onClose: () => void;
+};
+
+// Events pass from a panel to the components around its trigger: a click on an item must not press their row.
+const CONTAINED = { onClick: (event: SyntheticEvent) => event.stopPropagation() };
+
+/** A panel over the page, for as long as it is rendered: the ground of menus, popovers and date popups. */
+export function Floating({
+  layer,
+  width,
+  place,
+  follows = false,
+  trigger,
+  onClose,
+  className,
+  style,
+  ...rest
+}: FloatingProps) {
+  const panel = useRef<HTMLDivElement>(null);
+  const [at, setAt] = useState<Place>({ left: -9999, top: -9999, width, maxHeight: 320 });
+  useLayer({ panel, trigger }, onClose);
+  useLayoutEffect(() => {
+    const element = panel.current!;
+    const measure = () => {
+      const borders = element.offsetHeight - element.clientHeight;
+      setAt(place({ width, height: element.scrollHeight + borders }));
+    };
+    measure();
+    if (!follows) return;
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, [place, width, follows]);
+  return createPortal(
+    <div
+      ref={panel}
+      className={cx("menu", className)}
+      style={{ ...style, ...at, zIndex: layer }}
+      {...CONTAINED}
+      {...rest}
+    />,
+    document.body,
+  );
+}
+
+export type MenuItem<Value extends string = string> = {
+  value: Value;
+  label: ReactNode;
+  icon?: ReactNode;
+  hint?: ReactNode;
+  disabled?: boolean;
+};
+
+type MenuProps<Value extends string> = {
+  /** The button that opens it. */
+  trigger: ReactElement<ButtonProps>;
+  items: readonly MenuItem<Value>[];
+  onSelect: (value: Value) => void;
+  align?: "left" | "right";
+  width?: number;
+  className?: string;
+};
+
+export function Menu<Value extends string>({
+  trigger,
+  items,
+  onSelect,
+  align = "left",
+  width = 220,
+  className,
+}: MenuProps<Value>) {
+  const wrapper = useRef<HTMLSpanElement>(null);
+  const [open, setOpen] = useState(false);
+  const place = useCallback(
+    (content: Size) => placeMenu(wrapper.current!.getBoundingClientRect(), content, windowSize(), align),
+    [align],
+  );
+  return (
+    <span ref={wrapper} className={cx("inline-flex", className)}>
+      {cloneElement(trigger, {
+        "aria-haspopup": "menu",
+        "aria-expanded": open,
+        onClick: () => setOpen(!open),
+      })}
+      {open && (
+        <Floating
+          layer={LAYER.menu}
+          role="menu"
+          width={width}
+          place={place}
+          trigger={wrapper}
+          onClose={() => setOpen(false)}
+        >
+          {items.map((item) => (
+            <button
+              key={item.value}
+              type="button"
+              role="menuitem"
+              className="menu-item"
+              disabled={item.disabled}
+              onClick={() => {
+                onSelect(item.value);
+                setOpen(false);
+              }}
+            >
+              {item.icon}
+              <span className="min-w-0 flex-1 truncate">{item.label}</span>
+              {item.hint && <span className="hint">{item.hint}</span>}
+            </button>
+          ))}
+        </Floating>
+      )}
+    </span>
+  );
+}
+
+/** Tells the user how something went. Lost when the page has no `Toaster`. */
+export function toast(text: string, kind: "info" | "error" = "info"): void {
+  send("ombrisk:toast", { text, kind });
+}
+
+/** Shows the toasts of its page: one in each layout. */
+export function Toaster() {
+  const t = useTranslation();
+  const count = useRef(0);
+  const [toasts, setToasts] = useState<{ id: number; text: string; error: boolean }[]>([]);
+  useShellEvent("ombrisk:toast", ({ text, kind }) => {
+    const id = ++count.current;
+    const error = kind === "error";
+    setToasts((all) => [...all, { id, text, error }]);
+    setTimeout(() => setToasts((all) => all.filter((toast) => toast.id !== id)), error ? 6000 : 3500);
+  });
+  return (
+    <div
+      className="pointer-events-none fixed right-4 bottom-4 grid justify-items-end gap-2 max-md:left-4"
+      style={{ zIndex: LAYER.toast }}
+    >
+      {toasts.map(({ id, text, error }) => (
+        <div key={id} role="status" className={cx("toast", error && "error")}>
+          <Dot color={error ? "var(--danger)" : "var(--accent)"} size={6} />
+          {t.generated(text)}
+        </div>
+      ))}
+    </div>
+  );
+}
