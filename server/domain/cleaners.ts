@@ -32,7 +32,7 @@ export function cleanDeviceName(name: string): string {
   return oneLine(name, 80);
 }
 
-export function cleanDoneWhen(items: string[]): string[] {
+export function cleanDoneWhen(items: readonly string[]): string[] {
   const clean = items.map((item) => cut(item.replace(/\s+/g, " ").trim(), 400)).filter((item) => item !== "");
   return [...new Set(clean)].slice(0, 50);
 }

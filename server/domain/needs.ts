@@ -10,7 +10,7 @@ export function needKey(name: string): string {
     .replace(/[^a-z0-9]/g, "");
 }
 
-export function cleanNeeds(names: string[]): string[] {
+export function cleanNeeds(names: readonly string[]): string[] {
   const needs = new Map<string, string>();
   for (const name of names) {
     const need = name
@@ -29,26 +29,26 @@ export function toolsOn(device: Device, agent: Agent): string[] | null {
   return extras ? [...extras.mcp, ...(extras.account ?? []), ...extras.plugins] : null;
 }
 
-export function missingFrom(needs: string[], tools: string[] | null | undefined): string[] {
+export function missingFrom(needs: readonly string[], tools: readonly string[] | null | undefined): string[] {
   const there = new Set(tools?.map(needKey));
   return needs.filter((need) => !there.has(needKey(need)));
 }
 
-export function missingOn(needs: string[], device: Device, agent: Agent): string[] {
+export function missingOn(needs: readonly string[], device: Device, agent: Agent): string[] {
   return missingFrom(needs, toolsOn(device, agent));
 }
 
 /** The names as running text: "a, b and c". */
-export function needList(names: string[]): string {
+export function needList(names: readonly string[]): string {
   if (names.length < 2) return names.join("");
   return `${names.slice(0, -1).join(", ")} and ${names.at(-1)}`;
 }
 
 /** The computer that should run a task with these needs: the one asked for, else the default one, if online. */
 export function deviceWithNeeds(
-  needs: string[],
+  needs: readonly string[],
   agent: Agent,
-  devices: Device[],
+  devices: readonly Device[],
   askedFor: string | null = null,
   leftOut: string | null = null,
   now: number = Date.now(),

@@ -28,8 +28,8 @@ export const EARLIER_PALETTE: Readonly<Record<string, string>> = {
 };
 
 /** The first colour nobody uses yet; once all are used, they go round again. */
-export function nextColor(inUse: string[]): string {
-  const used = new Set(inUse.map((color) => color.toUpperCase()));
+export function nextColor(inUse: readonly (string | null)[]): string {
+  const used = new Set(inUse.map((color) => color?.toUpperCase()));
   const free = PALETTE.find(({ value }) => !used.has(value));
   return (free ?? PALETTE[inUse.length % PALETTE.length]!).value;
 }

@@ -165,8 +165,10 @@ export type Session = {
 
 export type SessionEvent = { id: number; sessionId: string; at: string; kind: string; text: string };
 
+export type PlanStep = { text: string; done: boolean };
+
 /** The steps an agent last said it would take. */
-export type AgentPlan = { steps: { text: string; done: boolean }[]; at: string };
+export type AgentPlan = { steps: PlanStep[]; at: string };
 
 export type AskStatus = "pending" | "answered" | "expired" | "withdrawn";
 

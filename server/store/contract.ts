@@ -231,7 +231,10 @@ export type FolderRequestInput = {
   via: string;
 };
 
-/** The 92 operations that the local and the cloud store both have. */
+/**
+ * The 92 operations that the local and the cloud store both have. Records are shared between callers: a list may
+ * be changed, a record in it may not.
+ */
 export type StoreFacade = {
   listAreas(): Promise<Area[]>;
   areaPicture(areaId: string): Promise<string | null>;

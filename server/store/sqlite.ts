@@ -2,7 +2,7 @@ import { closeSync, fsync, fsyncSync, openSync, renameSync, rmSync } from "node:
 import { dirname, join } from "node:path";
 import Driver from "better-sqlite3";
 
-type Value = string | number | boolean | null;
+export type Value = string | number | boolean | null;
 
 /** One open SQLite file. Each statement is prepared at its first use and kept as long as the connection. */
 export class Connection {
@@ -31,15 +31,22 @@ export class Connection {
     return { changes, lastInsertRowid: Number(lastInsertRowid) };
   }
 
+  /** Gives the new row's number. Table and column names come from the code, never from input. */
+  insert(table: string, row: Record<string, Value>): number {
+    const columns = Object.keys(row);
+    const sql = `INSERT INTO ${table} (${columns}) VALUES (${columns.map(() => "?")})`;
+    return this.run(sql, ...Object.values(row)).lastInsertRowid;
+  }
+
   /** Several statements without values. */
   exec(script: string): void {
     this.#driver.exec(script);
   }
 
-  /** Lets SQL call `work`, from triggers too. */
-  define(name: string, work: (...values: never[]) => void): void {
-    this.#driver.function(name, { varargs: true }, (...values) => {
-      work(...(values as never[]));
+  /** Lets SQL, triggers above all, call `work` with one value. */
+  define<Argument extends Value>(name: string, work: (value: Argument) => void): void {
+    this.#driver.function(name, (value) => {
+      work(value as Argument);
       return null;
     });
   }

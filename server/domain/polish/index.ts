@@ -1,10 +1,51 @@
 import { pl } from "date-fns/locale/pl";
+import actions from "./actions.json" with { type: "json" };
+import calendar from "./calendar.json" with { type: "json" };
+import cloud from "./cloud.json" with { type: "json" };
+import computers from "./computers.json" with { type: "json" };
 import dates from "./dates.json" with { type: "json" };
+import desktop from "./desktop.json" with { type: "json" };
 import labels from "./labels.json" with { type: "json" };
+import notes from "./notes.json" with { type: "json" };
+import onboarding from "./onboarding.json" with { type: "json" };
+import projects from "./projects.json" with { type: "json" };
+import quickAdd from "./quick-add.json" with { type: "json" };
+import roadmap from "./roadmap.json" with { type: "json" };
+import rules from "./rules.json" with { type: "json" };
 import { sentenceTranslator } from "./sentences.ts";
+import sessions from "./sessions.json" with { type: "json" };
+import settings from "./settings.json" with { type: "json" };
+import shell from "./shell.json" with { type: "json" };
+import signIn from "./sign-in.json" with { type: "json" };
+import store from "./store.json" with { type: "json" };
+import tasks from "./tasks.json" with { type: "json" };
+import work from "./work.json" with { type: "json" };
+
+const rooms: Record<string, string>[] = [
+  actions,
+  calendar,
+  cloud,
+  computers,
+  dates,
+  desktop,
+  labels,
+  notes,
+  onboarding,
+  projects,
+  quickAdd,
+  roadmap,
+  rules,
+  sessions,
+  settings,
+  shell,
+  signIn,
+  store,
+  tasks,
+  work,
+];
 
 /** The Polish text of every English one. */
-const texts: ReadonlyMap<string, string> = new Map(Object.entries({ ...labels, ...dates }));
+const texts: ReadonlyMap<string, string> = new Map(rooms.flatMap((room) => Object.entries(room)));
 
 /** For 1, for numbers that end in 2, 3 or 4, and for the rest. */
 const nouns = {

@@ -1,0 +1,123 @@
+import { parseLocal } from "./dates.ts";
+import { isLiveSession } from "./labels.ts";
+import { createTranslator } from "./translate.ts";
+import type { AgentPlan, Language, PlanStep, Session, SessionEvent } from "./types.ts";
+
+/** What a session's events, given oldest first, say about it. */
+
+/** The kinds of events that mean the session needs the user. */
+export const ATTENTION_KINDS: readonly string[] = [
+  "waiting",
+  "permission",
+  "input",
+  "question",
+  "limit",
+  "capacity",
+  "locked",
+  "error",
+  "setup",
+  "send_prompt",
+];
+
+const WORDS: Readonly<Record<string, string>> = {
+  permission: "Asks your permission",
+  waiting: "Waiting for you",
+  limit: "Paused: usage limit",
+  capacity: "Paused: model at capacity",
+  locked: "Conversation open elsewhere",
+  error: "Paused: agent error",
+  setup: "Check agent startup",
+  send_prompt: "Send the first message",
+};
+
+/** Kinds whose text the system wrote itself, in English. All others carry the agent's or the user's own words. */
+const WRITTEN_HERE: readonly string[] = [
+  "started",
+  "connected",
+  "mcp_status",
+  "environment",
+  "waiting",
+  "permission",
+  "input",
+  "limit",
+  "resumed",
+  "closed",
+  "ended",
+  "failed",
+  "setup",
+  "send_prompt",
+  "capacity",
+  "locked",
+  "done",
+];
+
+const QUIET_MS = 90_000;
+
+export function isAttention(kind: string): boolean {
+  return ATTENTION_KINDS.includes(kind);
+}
+
+/** Facts about a session's surroundings: they neither start nor end an attention. */
+export function isNeutralEvent(kind: string): boolean {
+  return kind === "connected" || kind === "environment" || kind === "mcp_status";
+}
+
+/** The event for which the session needs the user now. */
+export function attentionOf<Event extends { kind: string }>(events: readonly Event[]): Event | null {
+  const newest = events.findLast((event) => !isNeutralEvent(event.kind));
+  return newest && isAttention(newest.kind) ? newest : null;
+}
+
+export function attentionWords(kind: string): string {
+  return Object.hasOwn(WORDS, kind) ? WORDS[kind]! : "Has a question";
+}
+
+/** Whether the agent has taken the task up since it was started, sent back or reopened. */
+export function checkedIn(events: readonly SessionEvent[]): boolean {
+  return events
+    .slice(events.findLastIndex(isRestart) + 1)
+    .some(({ kind }) => kind === "picked_up" || kind === "attached");
+}
+
+/** A live session that hasn't checked in for a while probably waits for an answer in its terminal. */
+export function waitingInTerminal(
+  session: Pick<Session, "status" | "startedAt">,
+  events: readonly SessionEvent[],
+  now: Date = new Date(),
+): boolean {
+  if (!isLiveSession(session) || checkedIn(events)) return false;
+  const since = events.findLast(isRestart)?.at ?? session.startedAt;
+  return now.getTime() - parseLocal(since).getTime() > QUIET_MS;
+}
+
+function isRestart({ kind, text }: SessionEvent): boolean {
+  return kind === "changes_requested" || (kind === "resumed" && /^Reopened in a (new )?terminal/.test(text));
+}
+
+export function eventLine({ kind, text }: SessionEvent, language: Language = "en"): string {
+  const t = createTranslator(language);
+  if (kind === "plan") {
+    const steps = text.split("\n").filter((line) => /^\[[ x]\] /.test(line));
+    const done = steps.filter((line) => line.startsWith("[x]"));
+    return t("Plan: {0} of {1} steps done", [done.length, steps.length]);
+  }
+  return WRITTEN_HERE.includes(kind) ? t.generated(text || kind) : text || kind;
+}
+
+export function planOf(events: readonly SessionEvent[]): AgentPlan | null {
+  const plan = events.findLast(({ kind }) => kind === "plan");
+  if (!plan) return null;
+  const lines = plan.text.split("\n").map((line) => /^\[([ x])\] (.+)$/s.exec(line));
+  const steps = lines.flatMap((step) => (step ? [{ text: step[2]!, done: step[1] === "x" }] : []));
+  return steps.length > 0 ? { steps, at: plan.at } : null;
+}
+
+export function planText(steps: readonly PlanStep[]): string {
+  return steps.map(({ text, done }) => `[${done ? "x" : " "}] ${text}`).join("\n");
+}
+
+/** What the agent lacks of its MCP servers, as it was last reported. */
+export function mcpProblemsOf(events: readonly SessionEvent[]): string | null {
+  const report = events.findLast(({ kind }) => kind === "mcp_status");
+  return /^Not available to [^:]+: (.+)$/.exec(report?.text ?? "")?.[1] ?? null;
+}

@@ -1,0 +1,61 @@
+import { addDaysStr, dateOnly, dayDiff, parseLocal, toDateTimeStr } from "./dates.ts";
+import { readJson } from "./json.ts";
+import { strings } from "./text.ts";
+import type { CalendarEvent, EventOccurrence } from "./types.ts";
+
+const MAX_DONE_DAYS = 2000;
+
+/** The activities as they fall from the day `first` to the day `last`, both included, by their start. */
+export function expandOccurrences(
+  events: readonly CalendarEvent[],
+  first: string,
+  last: string,
+): EventOccurrence[] {
+  return events
+    .flatMap((event) =>
+      event.recurrence === "weekly" ? weekly(event, first, last) : once(event, first, last),
+    )
+    .sort((a, b) => (a.start < b.start ? -1 : a.start > b.start ? 1 : 0));
+}
+
+function once(event: CalendarEvent, first: string, last: string): EventOccurrence[] {
+  const day = dateOnly(event.start);
+  return day >= first && day <= last ? [occurrence(event, day, event.start, event.end)] : [];
+}
+
+function weekly(event: CalendarEvent, first: string, last: string): EventOccurrence[] {
+  const start = parseLocal(event.start);
+  const duration = parseLocal(event.end).getTime() - start.getTime();
+  const startDay = dateOnly(event.start);
+  const weeks = Math.max(0, Math.ceil(dayDiff(startDay, first) / 7));
+  const found: EventOccurrence[] = [];
+  for (let day = addDaysStr(startDay, weeks * 7); day <= last; day = addDaysStr(day, 7)) {
+    const from = parseLocal(day);
+    from.setHours(start.getHours(), start.getMinutes());
+    const to = new Date(from.getTime() + duration);
+    found.push(occurrence(event, day, toDateTimeStr(from), toDateTimeStr(to)));
+  }
+  return found;
+}
+
+function occurrence(event: CalendarEvent, day: string, start: string, end: string): EventOccurrence {
+  return {
+    eventId: event.id,
+    title: event.title,
+    areaId: event.areaId,
+    start,
+    end,
+    weekly: event.recurrence === "weekly",
+    done: event.doneOn.includes(day),
+  };
+}
+
+/** The days on which an activity was marked done, from a list or its stored JSON: the newest, in order. */
+export function doneDaysOf(value: unknown): string[] {
+  const days = strings(readJson(value)).filter((day) => /^\d{4}-\d{2}-\d{2}$/.test(day));
+  return [...new Set(days)].sort().slice(-MAX_DONE_DAYS);
+}
+
+export function withDoneDay(days: readonly string[], day: string, done: boolean): string[] {
+  return doneDaysOf(done ? [...days, day] : days.filter((other) => other !== day));
+}

@@ -1,0 +1,124 @@
+import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { deviceConfig, projectFolder, setProjectFolder } from "../device/config.ts";
+import { deleteLocalCopy, localCopies, localSummary, resetLocal, restoreLocal } from "./copies.ts";
+import { db } from "./db.ts";
+import { freshStart } from "./fresh-start.ts";
+import { createTask, getTask, listTasks, updateTask } from "./local/tasks.ts";
+import { Connection } from "./sqlite.ts";
+
+let folder: string;
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date(2026, 2, 5, 14, 30), toFake: ["Date"] });
+  folder = freshStart({ folder: join(freshStart(), "o'brien") });
+});
+afterEach(() => {
+  vi.useRealTimers();
+});
+
+const GONE = "That copy isn't there any more.";
+const copyFiles = () => readdirSync(folder).filter((name) => /before-(sample|empty|restore)/.test(name));
+
+/** Starts over so often, a minute apart, each time from a plan with one task that carries its number. */
+function startOver(times: number): void {
+  for (let n = 1; n <= times; n++) {
+    createTask({ title: `Plan ${n}`, areaId: "work" });
+    vi.setSystemTime(Date.now() + 60_000);
+    resetLocal("empty");
+  }
+}
+
+test("starting over keeps what was there, with its folders", () => {
+  resetLocal("sample");
+  expect(copyFiles()).toEqual([]);
+  expect(localSummary()).toEqual({ areas: 5, projects: 7, tasks: 28, events: 8 });
+  db().insert("settings", { key: "workStart", value: '"08:00"' });
+  updateTask(getTask("WRK-27")!.id, { title: "Mine", folder });
+  setProjectFolder("ombrisk", folder);
+
+  resetLocal("empty");
+  expect(createTask({ title: "First", areaId: "work" })).toMatchObject({ id: 1, key: "WRK-1", folder: null });
+  expect(projectFolder("ombrisk")).toBeNull();
+  expect(db().all("SELECT key FROM settings")).toHaveLength(1);
+  resetLocal("empty");
+  const names = ["ombrisk-before-empty-20260305-143000-2.db", "ombrisk-before-empty-20260305-143000.db"];
+  expect(localCopies().map(({ id, at, reason, tasks }) => ({ id, at, reason, tasks }))).toEqual([
+    { id: names[0], at: "2026-03-05T14:30:00", reason: "empty", tasks: 1 },
+    { id: names[1], at: "2026-03-05T14:30:00", reason: "empty", tasks: 28 },
+  ]);
+  expect(statSync(join(folder, names[0]!)).mode & 0o777).toBe(0o600);
+
+  restoreLocal(names[1]!);
+  expect(getTask("WRK-27")).toMatchObject({ title: "Mine", folder });
+  expect(projectFolder("ombrisk")).toBe(folder);
+  expect(createTask({ title: "Next", areaId: "work" }).key).toBe("WRK-37");
+  expect(db().all("PRAGMA foreign_key_check")).toEqual([]);
+});
+
+test("ten copies stay, and a restore spares the one it reads", () => {
+  startOver(11);
+  expect(copyFiles()).toHaveLength(10);
+  const oldest = localCopies().at(-1)!.id;
+  createTask({ title: "Now", areaId: "work" });
+  restoreLocal(oldest);
+  expect(listTasks().map((task) => task.title)).toEqual(["Plan 2"]);
+  expect(copyFiles()).toHaveLength(11);
+  expect(Object.keys(deviceConfig().copies!).sort()).toEqual(copyFiles().sort());
+  startOver(1);
+  expect(copyFiles()).toHaveLength(10);
+  expect(copyFiles()).not.toContain(oldest);
+});
+
+test("a damaged copy changes nothing, and the next one can still be restored", () => {
+  startOver(1);
+  const good = localCopies()[0]!.id;
+  createTask({ title: "Kept", areaId: "work" });
+  const broken = "ombrisk-before-empty-20200101-000000.db";
+  const torn = "ombrisk-before-empty-20200101-000001.db";
+  writeFileSync(join(folder, broken), "This is no database. ".repeat(300));
+  // One page in the middle, so that the damage shows only once half the plan is replaced.
+  writeFileSync(join(folder, torn), readFileSync(join(folder, good)).fill(7, 8 * 4096, 9 * 4096));
+
+  expect(localCopies().map((copy) => copy.id)).not.toContain(broken);
+  expect(() => restoreLocal(broken)).toThrow("file is not a database");
+  expect(() => restoreLocal(torn)).toThrow("malformed");
+  expect(listTasks().map((task) => task.title)).toEqual(["Kept"]);
+  restoreLocal(good);
+  expect(listTasks().map((task) => task.title)).toEqual(["Plan 1"]);
+});
+
+test("a copy from before a column existed is restored with that column's default", () => {
+  startOver(1);
+  const [copy] = localCopies();
+  const file = new Connection(join(folder, copy!.id));
+  file.exec("ALTER TABLE tasks DROP COLUMN needs; ALTER TABLE areas DROP COLUMN icon;");
+  file.close();
+  restoreLocal(copy!.id);
+  expect(listTasks()).toMatchObject([{ title: "Plan 1", needs: [] }]);
+});
+
+test("a copy that fails leaves the plan and the other copies alone", () => {
+  startOver(10);
+  createTask({ title: "Kept", areaId: "work" });
+  const before = copyFiles();
+  // Nothing can be written where the copy is made.
+  mkdirSync(join(folder, "ombrisk-copy.unfinished", "x"), { recursive: true });
+  expect(() => resetLocal("sample")).toThrow();
+  expect([copyFiles(), listTasks().length]).toEqual([before, 1]);
+});
+
+test("only copies can be deleted or restored", () => {
+  startOver(1);
+  const { id } = localCopies()[0]!;
+  for (const name of ["ombrisk.db", `../o'brien/${id}`, "ombrisk-before-upgrade-20260305-143000.db", ""]) {
+    expect(() => deleteLocalCopy(name), name).toThrow(GONE);
+    expect(() => restoreLocal(name), name).toThrow(GONE);
+  }
+  expect(existsSync(join(folder, "ombrisk.db"))).toBe(true);
+  deleteLocalCopy(id);
+  deleteLocalCopy(id);
+  expect(() => restoreLocal(id)).toThrow(GONE);
+  expect([localCopies(), deviceConfig().copies]).toEqual([[], {}]);
+});

@@ -1,0 +1,177 @@
+import { existsSync, readdirSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { bringBackForCopy, forgetAll, keepForCopy, keepOnlyCopies } from "../device/config.ts";
+import { removeFile } from "../device/protected-files.ts";
+import { db, localDbPath } from "./db.ts";
+import { fileStamp } from "./migrate.ts";
+import { seedLocal } from "./seed.ts";
+import { Connection } from "./sqlite.ts";
+
+type Reason = "sample" | "empty" | "restore";
+
+type PlanCounts = { areas: number; projects: number; tasks: number; events: number };
+
+/** A copy of the whole plan, made before it was replaced. Its id is the file's name. */
+export type LocalCopy = PlanCounts & { id: string; at: string; reason: Reason };
+
+const KEPT_COPIES = 10;
+
+const COPY_NAME = /^ombrisk-before-(sample|empty|restore)-(\d{8}-\d{6})(?:-(\d{1,3}))?\.db$/;
+
+const GONE = "That copy isn't there any more.";
+
+/** Emptied in this order, so that no row is left that another one needs. */
+const PLAN_TABLES = [
+  "session_asks",
+  "attachments",
+  "reports",
+  "session_events",
+  "sessions",
+  "edges",
+  "subtasks",
+  "tasks",
+  "events",
+  "projects",
+  "areas",
+];
+
+const RESTORED_TABLES = [
+  "areas",
+  "projects",
+  "tasks",
+  "subtasks",
+  "events",
+  "sessions",
+  "session_events",
+  "reports",
+  "attachments",
+  "edges",
+];
+
+/** Newest first. A copy that can't be read is left out, but not deleted. */
+export function localCopies(): LocalCopy[] {
+  let names: string[];
+  try {
+    names = copyNames();
+  } catch {
+    return [];
+  }
+  return names.flatMap((id) => {
+    const [, reason, time] = COPY_NAME.exec(id)!;
+    const at = time!.replace(/(....)(..)(..)-(..)(..)(..)/, "$1-$2-$3T$4:$5:$6");
+    const copy = new Connection(join(folder(), id), { readonly: true });
+    try {
+      return [{ id, at, reason: reason as Reason, ...countsIn(copy) }];
+    } catch {
+      return [];
+    } finally {
+      copy.close();
+    }
+  });
+}
+
+export function localSummary(): PlanCounts {
+  return countsIn(db());
+}
+
+/** Starts over with the sample plan or with nothing but the areas. The present plan stays as a copy. */
+export function resetLocal(mode: "sample" | "empty"): void {
+  const connection = db();
+  const ids = planIds(connection);
+  makeLocalCopy(connection, mode);
+  connection.transaction(() => {
+    emptyPlan(connection);
+    seedLocal(connection, mode);
+  });
+  forgetAll("local", ids.projects, ids.areas);
+}
+
+/** Brings a copy's plan back, with its folders on this computer. The present plan stays as a copy. */
+export function restoreLocal(id: string): void {
+  const file = join(folder(), id);
+  if (!COPY_NAME.test(id) || !existsSync(file)) throw new Error(GONE);
+  const connection = db();
+  const ids = planIds(connection);
+  makeLocalCopy(connection, "restore", id);
+  connection.run("ATTACH ? AS kept", file);
+  try {
+    connection.transaction(() => {
+      emptyPlan(connection);
+      for (const table of RESTORED_TABLES) bringBack(connection, table);
+    });
+  } finally {
+    connection.run("DETACH kept");
+  }
+  forgetAll("local", ids.projects, ids.areas);
+  bringBackForCopy(id);
+}
+
+export function deleteLocalCopy(id: string): void {
+  if (!COPY_NAME.test(id)) throw new Error(GONE);
+  removeFile(join(folder(), id));
+  keepOnlyCopies(copyNames());
+}
+
+/** Gives the new copy's name, or null when there was nothing to copy. `spared` isn't pushed out by it. */
+function makeLocalCopy(connection: Connection, reason: Reason, spared?: string): string | null {
+  const { projects, tasks, events } = countsIn(connection);
+  if (projects + tasks + events === 0) return null;
+  const name = `ombrisk-before-${reason}-${fileStamp()}`;
+  let id = `${name}.db`;
+  for (let next = 2; existsSync(join(folder(), id)); next++) id = `${name}-${next}.db`;
+  connection.copyTo(join(folder(), id));
+
+  const ids = planIds(connection);
+  keepForCopy(id, ids.projects, ids.areas);
+  for (const old of copyNames().slice(KEPT_COPIES)) if (old !== spared) removeFile(join(folder(), old));
+  keepOnlyCopies(copyNames());
+  return id;
+}
+
+function folder(): string {
+  return dirname(localDbPath());
+}
+
+/** Newest first. */
+function copyNames(): string[] {
+  const order = (name: string) => {
+    const [, , time, number = "0"] = COPY_NAME.exec(name)!;
+    return time + number.padStart(3, "0");
+  };
+  return readdirSync(folder())
+    .filter((name) => COPY_NAME.test(name))
+    .sort((a, b) => (order(a) < order(b) ? 1 : -1));
+}
+
+function countsIn(connection: Connection): PlanCounts {
+  return connection.one<PlanCounts>(`SELECT
+    (SELECT count(*) FROM areas) AS areas,
+    (SELECT count(*) FROM projects) AS projects,
+    (SELECT count(*) FROM tasks) AS tasks,
+    (SELECT count(*) FROM events) AS events`)!;
+}
+
+function planIds(connection: Connection): { projects: string[]; areas: string[] } {
+  const idsOf = (table: string) =>
+    connection.all<{ id: string }>(`SELECT id FROM ${table}`).map((row) => row.id);
+  return { projects: idsOf("projects"), areas: idsOf("areas") };
+}
+
+function emptyPlan(connection: Connection): void {
+  for (const table of PLAN_TABLES) connection.run(`DELETE FROM main.${table}`);
+  connection.run("DELETE FROM main.sqlite_sequence");
+}
+
+/** Copies the columns that both files have: a copy can be older than a column. */
+function bringBack(connection: Connection, table: string): void {
+  const columnsOf = (schema: string) =>
+    connection.all<{ name: string }>(`PRAGMA ${schema}.table_info(${table})`).map((column) => column.name);
+  const there = columnsOf("kept");
+  // A project's and a task's folder belongs to this computer, a session's to the session.
+  const left = table === "sessions" ? [] : ["folder"];
+  const columns = columnsOf("main")
+    .filter((column) => there.includes(column) && !left.includes(column))
+    .map((column) => `"${column}"`)
+    .join(", ");
+  if (columns) connection.exec(`INSERT INTO main.${table} (${columns}) SELECT ${columns} FROM kept.${table}`);
+}

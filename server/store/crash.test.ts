@@ -1,0 +1,46 @@
+import { spawn } from "node:child_process";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { db } from "./db.ts";
+import { freshStart } from "./fresh-start.ts";
+import { listTasks } from "./local/tasks.ts";
+
+/** Starts a writer that is killed at that statement, or once it has called so many tasks safe. Answers those. */
+async function killed(at: { statement: number } | { safeTasks: number }): Promise<number[]> {
+  const script = join(import.meta.dirname, "crash-writer.ts");
+  const writer = spawn(process.execPath, [script, "statement" in at ? String(at.statement) : "0"]);
+  let output = "";
+  writer.stdout.on("data", (data) => {
+    output += data;
+    if ("safeTasks" in at && output.split("\n").length > at.safeTasks) writer.kill("SIGKILL");
+  });
+  let errors = "";
+  writer.stderr.on("data", (data) => {
+    errors += data;
+  });
+  const signal = await new Promise((resolve) => writer.on("close", (_, by) => resolve(by)));
+  expect(signal, errors).toBe("SIGKILL");
+  return output.split("\n").slice(0, -1).map(Number);
+}
+
+test("a first start that is killed halfway is made up for by the next one", async () => {
+  for (const statement of [2, 50, 85, 105]) {
+    freshStart({ seed: "sample" });
+    expect(await killed({ statement })).toEqual([]);
+    expect(listTasks(), `killed at ${statement}`).toHaveLength(28);
+    expect(db().one("SELECT count(*) AS steps FROM meta")).toEqual({ steps: 3 });
+  }
+});
+
+test("a killed process loses nothing it called safe, and leaves nothing half done", async () => {
+  const folder = freshStart();
+  const safe: number[] = [];
+  for (const safeTasks of [1, 20, 90, 300, 150]) {
+    safe.push(...(await killed({ safeTasks })));
+    freshStart({ folder });
+    expect(db().all("PRAGMA integrity_check")).toEqual([{ integrity_check: "ok" }]);
+    const subtasks = new Map(listTasks().map((task) => [task.id, task.subtasks.length]));
+    expect(safe.filter((id) => subtasks.get(id) !== 2)).toEqual([]);
+    expect([...subtasks.values()]).not.toContain(1);
+  }
+});

@@ -1,0 +1,137 @@
+import { readdirSync, readFileSync, statSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, describe, expect, test } from "vitest";
+import { deviceConfig, projectFolder, taskFolder } from "../device/config.ts";
+import { db } from "./db.ts";
+import { freshStart } from "./fresh-start.ts";
+import { listAreas } from "./local/areas.ts";
+import { stateVersion } from "./local/core.ts";
+import { createTask, getTask } from "./local/tasks.ts";
+import { SCHEMA } from "./schema.ts";
+import { Connection } from "./sqlite.ts";
+
+const countIn = (table: string) => db().one<{ n: number }>(`SELECT count(*) AS n FROM ${table}`)!.n;
+const databases = (folder: string) => readdirSync(folder).filter((name) => name.includes(".db"));
+
+describe("a new file", () => {
+  test("holds the sample plan, once", () => {
+    const folder = freshStart({ seed: "sample" });
+    const counts = {
+      areas: 5,
+      projects: 7,
+      tasks: 28,
+      subtasks: 8,
+      edges: 7,
+      events: 8,
+      sessions: 3,
+      session_events: 3,
+      reports: 1,
+      preferences: 5,
+      settings: 0,
+    };
+    for (const [table, count] of Object.entries(counts)) expect(countIn(table), table).toBe(count);
+    expect(db().all("SELECT status, count(*) AS n FROM tasks GROUP BY status ORDER BY status")).toEqual([
+      { status: "backlog", n: 4 },
+      { status: "done", n: 4 },
+      { status: "progress", n: 2 },
+      { status: "review", n: 1 },
+      { status: "todo", n: 17 },
+    ]);
+    expect(databases(folder).filter((name) => name.startsWith("ombrisk-before-upgrade-"))).toHaveLength(1);
+
+    freshStart({ folder, seed: "sample" });
+    const keys = listAreas().map((area) => createTask({ title: "Next", areaId: area.id }).key);
+    expect(keys).toEqual(["WRK-37", "PER-51", "HLT-12", "LRN-15", "DEV-43"]);
+  });
+
+  test("is the owner's alone, and holds only the areas when it should stay empty", () => {
+    const folder = freshStart({ folder: join(freshStart(), "o'brien", "data") });
+    expect(createTask({ title: "First", areaId: "work" })).toMatchObject({ id: 1, key: "WRK-1" });
+    expect([countIn("areas"), countIn("projects"), countIn("events")]).toEqual([5, 0, 0]);
+    expect(statSync(folder).mode & 0o777).toBe(0o700);
+    for (const name of databases(folder)) expect(statSync(join(folder, name)).mode & 0o777, name).toBe(0o600);
+    expect(databases(folder).filter((name) => name.startsWith("ombrisk-before-"))).toEqual([]);
+  });
+});
+
+describe("a file of an earlier version", () => {
+  const token = "earlier-owner-token-0123456789";
+  const session = "ABCDEF0123456789";
+  let folder: string;
+
+  beforeEach(() => {
+    folder = freshStart();
+    const file = new Connection(join(folder, "ombrisk.db"));
+    file.exec(SCHEMA);
+    file.exec(`
+      ALTER TABLE tasks DROP COLUMN needs;
+      ALTER TABLE tasks DROP COLUMN repeat;
+      ALTER TABLE areas DROP COLUMN repo;
+      INSERT INTO meta VALUES ('seeded', '2025-01-01T10:00:00');
+      INSERT INTO areas (id, name, key, color) VALUES ('home', 'Home', 'HOM', '#7d93b5'), ('own', 'Own', 'OWN', '#123456');
+      INSERT INTO projects (id, area_id, name, folder, flow_on) VALUES ('flat', 'home', 'Flat', ' ${folder} ', 1);
+      INSERT INTO tasks (id, key, area_id, title, folder, created_at, updated_at)
+        VALUES (7, 'HOM-7', 'home', 'Kept', '${folder}', 'then', 'then'), (8, 'HOM-8', 'home', 'Moved', '/gone', 'then', 'then');
+      INSERT INTO sessions (id, task_id, agent, status, started_at, device_id, continues_session_id) VALUES
+        ('${session}', 7, 'claude', 'done', 'then', 'pc', NULL), ('0123456789abcdef', 7, 'claude', 'done', 'then', NULL, '${session}');
+      INSERT INTO session_events (session_id, at, kind) VALUES ('${session}', 'then', 'started');
+      INSERT INTO reports (session_id, task_id, summary, created_at) VALUES ('${session}', 7, 'Done', 'then');
+      INSERT INTO session_asks (id, session_id, kind, text, asked_at, expires_at) VALUES ('a', '${session}', 'question', '?', 'then', 'then');
+      INSERT INTO settings VALUES ('terminal', '"cmd"'), ('claudeCommand', '"claude | tee"'), ('codexCommand', '"codex -q"'),
+        ('mcpToken', '"${token}"'), ('importOffered', 'yes'), ('workStart', '"08:00"');
+    `);
+    file.close();
+  });
+
+  test("is brought up to date once and loses nothing", () => {
+    expect(getTask("HOM-7")).toMatchObject({ title: "Kept", needs: [], repeat: null, folder });
+    expect(listAreas().map((area) => area.color)).toEqual(["#6A8DC3", "#123456"]);
+
+    const [renamed, other] = db().all<{ id: string; continues_session_id: string }>(
+      "SELECT * FROM sessions ORDER BY continues_session_id",
+    );
+    expect(renamed!.id).toMatch(/^[0-9a-f]{16}$/);
+    expect(other!.continues_session_id).toBe(renamed!.id);
+    for (const table of ["session_events", "reports", "session_asks"]) {
+      expect(db().one(`SELECT session_id FROM ${table}`), table).toEqual({ session_id: renamed!.id });
+    }
+    expect(db().all("PRAGMA foreign_key_check")).toEqual([]);
+
+    expect(projectFolder("flat")).toBe(folder);
+    expect(taskFolder("local", 8)).toBeNull();
+    expect(db().one("SELECT folder, flow_on FROM projects")).toEqual({ folder: null, flow_on: 0 });
+    expect(db().all("SELECT key FROM settings")).toEqual([{ key: "workStart" }]);
+    expect(deviceConfig()).toMatchObject({
+      terminal: "cmd",
+      claudeCommand: "claude",
+      codexCommand: "codex -q",
+      ownerToken: token,
+      importOffered: false,
+    });
+
+    const plan = db().all("SELECT * FROM tasks JOIN sessions ON task_id = tasks.id");
+    const files = databases(folder);
+    freshStart({ folder });
+    expect(db().all("SELECT * FROM tasks JOIN sessions ON task_id = tasks.id")).toEqual(plan);
+    expect([stateVersion(), databases(folder)]).toEqual([0, files]);
+  });
+
+  test("leaves the owner's token in no database file", () => {
+    db();
+    const files = databases(folder);
+    expect(files.some((name) => name.startsWith("ombrisk-before-upgrade-"))).toBe(true);
+    for (const name of files) expect(readFileSync(join(folder, name)).includes(token), name).toBe(false);
+  });
+});
+
+test("an opening that fails leaves nothing half done for the next one", () => {
+  const folder = freshStart({ seed: "sample" });
+  const file = new Connection(join(folder, "ombrisk.db"));
+  file.exec(SCHEMA);
+  file.exec("INSERT INTO preferences (topic, text, updated_at) VALUES ('a', 'b', 'c')");
+  file.exec("CREATE TRIGGER full BEFORE INSERT ON preferences BEGIN SELECT RAISE(ABORT, 'disk full'); END");
+  expect(() => db()).toThrow("disk full");
+  file.exec("DROP TRIGGER full");
+  file.close();
+  expect(countIn("tasks")).toBe(28);
+});

@@ -1,0 +1,57 @@
+import { chmodSync, mkdirSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { dataDir } from "../device/data-dir.ts";
+import { processWide } from "../device/process-wide.ts";
+import { migrate, once } from "./migrate.ts";
+import { SCHEMA } from "./schema.ts";
+import { seedLocal } from "./seed.ts";
+import { Connection } from "./sqlite.ts";
+
+export function localDbPath(): string {
+  return process.env.OMBRISK_DB || join(dataDir(), "ombrisk.db");
+}
+
+const held = processWide("local-db", () => ({ connection: null as Connection | null }));
+
+/** This process's one connection to the local plan. The first call opens the file and brings it up to date. */
+export function db(): Connection {
+  held.connection ??= open(localDbPath());
+  return held.connection;
+}
+
+/** Writes all that `work` writes, or nothing. It can't be nested, and `work` waits for nothing. */
+export function tx<T>(work: () => T): T {
+  return db().transaction(work);
+}
+
+function open(path: string): Connection {
+  mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
+  const connection = new Connection(path);
+  try {
+    keepPrivate(path);
+    // Syncing at each commit is left out: the connection does it beside the server's work.
+    connection.exec(
+      "PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = ON; PRAGMA busy_timeout = 3000;",
+    );
+    connection.exec(SCHEMA);
+    once(connection, "seeded", () => {
+      // Earlier versions could be stopped between filling a file and marking it.
+      if (connection.one("SELECT 1 FROM areas")) return;
+      seedLocal(connection, process.env.OMBRISK_SEED === "empty" ? "empty" : "sample");
+    });
+    migrate(connection);
+    return connection;
+  } catch (error) {
+    // The next call starts again with a connection that nothing has gone wrong on.
+    connection.close();
+    throw error;
+  }
+}
+
+function keepPrivate(path: string): void {
+  try {
+    chmodSync(path, 0o600);
+  } catch {
+    // A file of another owner, or a disk without rights: the plan opens all the same.
+  }
+}

@@ -1,0 +1,22 @@
+import { mkdtempSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { processWide } from "../device/process-wide.ts";
+import type { Connection } from "./sqlite.ts";
+
+/** For tests: from here on the store works as in a server that has just started on this data folder. */
+export function freshStart({
+  folder = mkdtempSync(join(tmpdir(), "tavrenly-")),
+  seed = "empty",
+}: {
+  folder?: string;
+  seed?: "empty" | "sample";
+} = {}): string {
+  const store = processWide("local-db", () => ({ connection: null as Connection | null }));
+  store.connection?.close();
+  store.connection = null;
+  processWide("device-config", () => ({ config: null as unknown })).config = null;
+  process.env.OMBRISK_DB = join(folder, "ombrisk.db");
+  process.env.OMBRISK_SEED = seed;
+  return folder;
+}
