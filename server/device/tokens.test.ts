@@ -1,0 +1,55 @@
+import { mkdtempSync, readFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { deviceConfig, updateDevice } from "./config.ts";
+import {
+  issueSessionToken,
+  principalFor,
+  revokeAllSessionTokens,
+  revokeSessionTokens,
+  rotateOwnerToken,
+} from "./tokens.ts";
+
+const [ONE, TWO] = ["0123456789abcdef", "fedcba9876543210"];
+const folder = mkdtempSync(join(tmpdir(), "tokens-"));
+process.env.OMBRISK_DB = join(folder, "ombrisk.db");
+
+beforeEach(() => vi.useFakeTimers({ now: new Date("2026-03-06T10:00:00") }));
+afterEach(() => {
+  vi.useRealTimers();
+  revokeAllSessionTokens();
+});
+
+test("the owner token is the user's until a new one is made", () => {
+  const { ownerToken } = deviceConfig();
+  expect(principalFor(ownerToken)).toEqual({ kind: "owner" });
+  for (const other of ["", `${ownerToken}x`, `x${ownerToken.slice(1)}`])
+    expect(principalFor(other)).toBeNull();
+  expect(principalFor(rotateOwnerToken())).toEqual({ kind: "owner" });
+  expect(principalFor(ownerToken)).toBeNull();
+
+  updateDevice({ ownerToken: "a".repeat(200) });
+  expect(principalFor("a".repeat(200))).toEqual({ kind: "owner" });
+  updateDevice({ ownerToken: "a".repeat(201) });
+  expect(principalFor("a".repeat(201))).toBeNull();
+});
+
+test("a session has one token, which lasts a day and is never written down", () => {
+  const first = issueSessionToken(ONE, 7);
+  const second = issueSessionToken(ONE, 7);
+  const other = issueSessionToken(TWO, 8);
+  expect(second).toMatch(/^tns_[\w-]{43}$/);
+  expect(principalFor(first)).toBeNull();
+  expect(principalFor(second)).toEqual({ kind: "session", sessionId: ONE, taskId: 7 });
+  expect(readFileSync(join(folder, "device.json"), "utf8")).not.toContain(second);
+  expect(Object.values(deviceConfig().sessionTokens)[0]).toMatchObject({ issuedAt: "2026-03-06T10:00:00" });
+
+  revokeSessionTokens([TWO]);
+  expect(principalFor(other)).toBeNull();
+  vi.advanceTimersByTime(24 * 60 * 60 * 1000 - 1);
+  expect(principalFor(second)).not.toBeNull();
+  vi.advanceTimersByTime(1);
+  expect(principalFor(second)).toBeNull();
+  expect(deviceConfig().sessionTokens).toEqual({});
+});
