@@ -72,18 +72,17 @@ export function createTask(input: TaskInput): Task {
 function nextKey(areaId: string | null): string {
   const area = areaId && db().one<{ key: string }>("SELECT key FROM areas WHERE id = ?", areaId);
   const prefix = areaId ? (area ? area.key : "TSK") : "INB";
-  const { next } = db().one<{ next: number }>(
-    "SELECT coalesce(max(CAST(substr(key, ?) AS INTEGER)), 0) + 1 AS next FROM tasks WHERE key LIKE ?",
-    prefix.length + 2,
-    `${prefix}-%`,
-  )!;
-  return `${prefix}-${next}`;
+  const numbers = keptTasks(readTasks)
+    .filter((task) => task.key.toUpperCase().startsWith(`${prefix}-`))
+    .map((task) => Number(task.key.split("-")[1]) || 0);
+  return `${prefix}-${next(numbers)}`;
 }
 
 function nextSortOrder(projectId: string | null): number {
-  const sql = "SELECT coalesce(max(sort_order), 0) + 1 AS next FROM tasks WHERE project_id IS ?";
-  return db().one<{ next: number }>(sql, projectId)!.next;
+  return next(listTasks({ projectId }).map((task) => task.sortOrder));
 }
+
+const next = (numbers: number[]) => 1 + numbers.reduce((largest, number) => Math.max(largest, number), 0);
 
 export function updateTask(taskId: number, patch: TaskPatch): void {
   if (patch.folder !== undefined) {
@@ -140,11 +139,8 @@ export function deleteTask(taskId: number): void {
 }
 
 export function addSubtask(taskId: number, title: string): void {
-  const { next } = db().one<{ next: number }>(
-    "SELECT coalesce(max(sort), 0) + 1 AS next FROM subtasks WHERE task_id = ?",
-    taskId,
-  )!;
-  db().insert("subtasks", { task_id: taskId, title: title.trim(), sort: next });
+  const sorts = getTask(taskId)?.subtasks.map((subtask) => subtask.sort) ?? [];
+  db().insert("subtasks", { task_id: taskId, title: title.trim(), sort: next(sorts) });
 }
 
 export function setSubtaskDone(subtaskId: number, done: boolean): void {
