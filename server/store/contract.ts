@@ -133,10 +133,12 @@ export type EventInput = {
 export type EventPatch = Partial<EventInput>;
 
 export type PreferenceInput = { topic: string; text: string; source: "you" | "agent" };
+/** Whoever changes a preference becomes its source. */
+export type PreferencePatch = Partial<PreferenceInput> & Pick<PreferenceInput, "source">;
 
 export type SessionFilter = {
   taskId?: number;
-  status?: SessionStatus;
+  status?: readonly SessionStatus[];
   surface?: Surface;
   agent?: Agent;
   deviceId?: string | null;
@@ -174,6 +176,7 @@ export type AskInput = {
   remoteOk?: boolean;
   expiresAt: string;
 };
+export type AskFilter = { sessionIds?: string[]; status?: readonly AskStatus[] };
 
 export type ReportInput = {
   sessionId: string;
@@ -186,6 +189,7 @@ export type ReportInput = {
   questions?: string[] | null;
   links?: ReportLink[] | null;
   followUps?: string[] | null;
+  createdAt?: string | null;
   diff?: SessionDiff | null;
 };
 
@@ -273,7 +277,7 @@ export type StoreFacade = {
   setSettings(patch: Partial<Settings>): Promise<void>;
   listPreferences(): Promise<Preference[]>;
   addPreference(input: PreferenceInput): Promise<Preference | null>;
-  updatePreference(preferenceId: number, patch: Partial<PreferenceInput>): Promise<Preference | null>;
+  updatePreference(preferenceId: number, patch: PreferencePatch): Promise<Preference | null>;
   deletePreference(preferenceId: number): Promise<boolean>;
 
   listSessions(filter?: SessionFilter): Promise<Session[]>;
@@ -287,7 +291,7 @@ export type StoreFacade = {
   doneTimes(): Promise<Map<string, string>>;
   createAsk(input: AskInput): Promise<SessionAsk>;
   getAsk(askId: string): Promise<SessionAsk | null>;
-  listAsks(filter?: { sessionIds?: string[]; status?: AskStatus }): Promise<SessionAsk[]>;
+  listAsks(filter?: AskFilter): Promise<SessionAsk[]>;
   answerAsk(askId: string, answer: string): Promise<SessionAsk>;
   settleAsk(askId: string, status: AskStatus): Promise<void>;
 

@@ -1,0 +1,38 @@
+import { expect, test, vi } from "vitest";
+import { knownAttention } from "./attention.ts";
+import { store, storeOver } from "./facade.ts";
+import { freshStart } from "./fresh-start.ts";
+import { localStore } from "./local/index.ts";
+
+test("each call goes to the store that is chosen then, with its answer or its failure", async () => {
+  freshStart();
+  const other = { ...localStore, listAreas: vi.fn(async () => []), getTask: vi.fn(async () => null) };
+  let signedIn = false;
+  const chosen = storeOver(async () => (signedIn ? other : localStore));
+
+  expect(Object.keys(chosen)).toHaveLength(92);
+  expect(await chosen.listAreas()).toHaveLength(5);
+  await expect(chosen.registerDevice("Desk", "windows")).rejects.toThrow(
+    "Sign in to Tavrenly Cloud to use Tavrenly on more than one computer.",
+  );
+  signedIn = true;
+  expect(await chosen.listAreas()).toEqual([]);
+  await chosen.getTask("WRK-1");
+  expect(other.getTask).toHaveBeenCalledWith("WRK-1");
+});
+
+test("a session's attention is known from its events since the server started", async () => {
+  freshStart();
+  const { id: taskId } = await store.createTask({ title: "Task" });
+  const { id } = await store.createSession({ taskId, agent: "claude" });
+  expect(knownAttention(id)).toBeUndefined();
+  const after = async (kind: string) => {
+    await store.addSessionEvent(id, kind);
+    return knownAttention(id);
+  };
+  expect(await after("permission")).toBe("permission");
+  expect(await after("connected")).toBe("permission");
+  expect(await after("picked_up")).toBeNull();
+  await expect(store.addSessionEvent("0000000000000000", "waiting")).rejects.toThrow("FOREIGN KEY");
+  expect(knownAttention("0000000000000000")).toBeUndefined();
+});

@@ -1,0 +1,30 @@
+import { usesCloud } from "../cloud/connection.ts";
+import { noteSessionEvent } from "./attention.ts";
+import type { StoreFacade } from "./contract.ts";
+import { localStore } from "./local/index.ts";
+
+/** Either store: the local one answers at once, the cloud one later. */
+type AnyStore = Record<keyof StoreFacade, (...input: never[]) => unknown>;
+
+/** The operations on the store that `choose` gives for each call: signing in or out changes it in between. */
+export function storeOver(choose: () => Promise<AnyStore>): StoreFacade {
+  const forwarded =
+    (name: keyof StoreFacade) =>
+    async (...input: never[]) =>
+      (await choose())[name](...input);
+  const names = Object.keys(localStore) as (keyof StoreFacade)[];
+  const store = Object.fromEntries(names.map((name) => [name, forwarded(name)])) as StoreFacade;
+  return {
+    ...store,
+    async addSessionEvent(sessionId, kind, text = "") {
+      await store.addSessionEvent(sessionId, kind, text);
+      noteSessionEvent(sessionId, kind);
+    },
+  };
+}
+
+/** The one door to stored records. */
+export const store = storeOver(async () => {
+  if (await usesCloud()) throw new Error("This version of Tavrenly can't reach the plan of an account.");
+  return localStore;
+});
