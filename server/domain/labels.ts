@@ -88,7 +88,7 @@ export const SUGGESTED_TOPICS: readonly { name: string; hint: string }[] = [
 ];
 
 /** The first line of a reply that answers a report's questions, and what tells it from a request for changes. */
-export const ANSWERS_HEADING = "My answers to your questions:";
+export const ANSWERS_HEADING = /* not translated */ "My answers to your questions:";
 
 export const TRUST_FIRST =
   "Claude Code first asks whether you trust the folder: choose “Yes, I trust this folder” in its terminal.";

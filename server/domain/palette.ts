@@ -1,7 +1,7 @@
 import type { Area, Project } from "./types.ts";
 
 /** The colours offered for areas and projects. */
-export const PALETTE = [
+export const PALETTE = /* not translated */ [
   { name: "Blue", value: "#6A8DC3" },
   { name: "Teal", value: "#68AAB9" },
   { name: "Green", value: "#70B192" },

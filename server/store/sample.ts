@@ -1,3 +1,5 @@
+/* not translated */
+
 /** The plan that a new user finds. Days count from today, so there is always something due. */
 
 type SampleProject = {

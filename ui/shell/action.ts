@@ -84,7 +84,7 @@ export function useOptimisticList<Item, Change>(
     [list, pending, apply],
   );
   const show = useCallback((change: Change) => {
-    if (!takeBacks) throw new Error("Show a change inside `run`, before its first await.");
+    if (!takeBacks) throw new TypeError("Show a change inside `run`, before its first await.");
     const entry = { change };
     setPending((all) => [...all, entry]);
     takeBacks.push(() => setPending((all) => all.filter((other) => other !== entry)));

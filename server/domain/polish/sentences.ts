@@ -76,6 +76,18 @@ export function sentenceTranslator(texts: ReadonlyMap<string, string>): (sentenc
     );
   }
 
+  const templateFor = (text: string, inside: boolean) =>
+    templates.find(
+      (template) =>
+        (!inside || isSentence(template.key, template.fixed)) &&
+        capturesOf(template, text) &&
+        tells(template, text),
+    );
+
+  /** How many characters of the text are known. */
+  const known = (text: string, inside: boolean) =>
+    texts.has(text) ? text.length : (templateFor(text, inside)?.fixed ?? 0);
+
   /** The end of the text, when it is a sentence with an entry of its own: answers may bring a fixed hint. */
   function hintOf(text: string): string | undefined {
     for (let stop = text.indexOf(". "); stop >= 0; stop = text.indexOf(". ", stop + 1)) {
@@ -84,22 +96,22 @@ export function sentenceTranslator(texts: ReadonlyMap<string, string>): (sentenc
     }
   }
 
+  /** `inside`: the text stands in a sentence, so it may be somebody's own words. */
   function translated(text: string, inside: boolean): string {
     const whole = texts.get(text);
     if (whole !== undefined) return whole;
 
-    const template = templates.find(
-      (candidate) =>
-        (!inside || isSentence(candidate.key, candidate.fixed)) &&
-        capturesOf(candidate, text) &&
-        tells(candidate, text),
-    );
+    const template = templateFor(text, inside);
     const hint = hintOf(text);
     if (hint && hint.length > (template?.fixed ?? 0)) {
       const answer = text.slice(0, -hint.length - 1);
-      const shown = translated(answer, inside);
-      // The answer's own entry may have no full stop.
-      return `${shown === answer ? `${translated(answer.slice(0, -1), inside)}.` : shown} ${texts.get(hint)}`;
+      // The full stop may be the answer's own or have come with the hint.
+      const bare = answer.slice(0, -1);
+      const shown =
+        known(answer, inside) > known(bare, inside) + 1
+          ? translated(answer, inside)
+          : `${translated(bare, inside)}.`;
+      return `${shown} ${texts.get(hint)}`;
     }
     if (!template || isPolish(text, template.fixed)) return text;
 
