@@ -1,6 +1,7 @@
 import { useRouter } from "next/navigation";
 import { useCallback, useMemo, useState, useTransition } from "react";
 import { refreshesAsked } from "../actions.ts";
+import { toast } from "./ui.tsx";
 
 type Toast = { text: string; kind: "info" | "error" };
 
@@ -19,10 +20,6 @@ const toastOfFailure = (failure: unknown): Toast => ({
   text: (failure instanceof Error && failure.message) || FAILED,
   kind: "error",
 });
-
-function toast(detail: Toast) {
-  window.dispatchEvent(new CustomEvent("ombrisk:toast", { detail }));
-}
 
 /** Takes back what the operation being called right now has shown ahead of its answer. */
 let takeBacks: (() => void)[] | null = null;
@@ -54,7 +51,7 @@ export function useAction() {
       call(operation, changes)
         .then((answer) => toastOf(answer as Answer, okMessage), toastOfFailure)
         .then((outcome) => {
-          if (outcome) toast(outcome);
+          if (outcome) toast(outcome.text, outcome.kind);
           // One transition for both, so that an optimistic change gives way to the new data in one paint.
           startRefresh(() => {
             if (refreshesAsked() > asked) router.refresh();

@@ -11,6 +11,9 @@ const LanguageContext = createContext(createTranslator("en"));
 /** The translator of the page's language: the same one at every render while the language stays. */
 export const useTranslation = () => useContext(LanguageContext);
 
+/** On the server, but never in a page. */
+const POLISH_AT_HAND = knowsPolish();
+
 let learning: Promise<void> | undefined;
 
 /** Only who reads Polish loads it. Should that fail, the page works on in English. */
@@ -27,8 +30,9 @@ function polishLearned(): Promise<void> {
  * the texts of both change in the same paint, and nothing is mounted anew.
  */
 export function LanguageProvider({ language, children }: { language: Language; children: ReactNode }) {
-  // What the server drew, or the page so far, stays in sight until Polish is there.
-  if (language === "pl" && !knowsPolish()) use(polishLearned());
+  // What the server drew, or the page so far, stays in sight until Polish is there. React draws again from here
+  // once it is, and has to come upon the same `use`.
+  if (language === "pl" && !POLISH_AT_HAND) use(polishLearned());
 
   const { refresh } = useRouter();
   useEffect(() => window.tavrenlyDesktop?.onLanguageChanged?.(refresh), [refresh]);
