@@ -20,7 +20,7 @@ test("every shown text has its Polish entry", () => {
     );
   expect(
     [...new Set(missing)],
-    "Texts without Polish. Add them to the room's file in server/domain/polish; tools/shown-texts.ts says what counts",
+    "Texts without Polish. Add each to its room's file in server/domain/polish (index.ts there has the planner's words); the top of tools/shown-texts.ts says what counts as shown",
   ).toEqual([]);
 });
 

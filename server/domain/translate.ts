@@ -33,10 +33,12 @@ export function learnPolish(loaded: Polish): void {
 
 export const knowsPolish = () => polish !== null;
 
-const translators: Record<Language, Translator> = { en: translator("en"), pl: translator("pl") };
+const inEnglish = translator("en");
+const inPolish = translator("pl");
 
 /** Always the same translator for a language, so effects and memos may depend on it. */
-export const createTranslator = (language: Language): Translator => translators[language];
+export const createTranslator = (language: Language): Translator =>
+  language === "pl" ? inPolish : inEnglish;
 
 function translator(language: Language): Translator {
   const known = () => (language === "pl" ? polish : null);

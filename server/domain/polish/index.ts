@@ -21,6 +21,15 @@ import store from "./store.json" with { type: "json" };
 import tasks from "./tasks.json" with { type: "json" };
 import work from "./work.json" with { type: "json" };
 
+// The reader is addressed as "Ty", with a capital letter: "Twoje zadania", "czeka na Ciebie". A text that carries a
+// number avoids the noun's forms: "Terminy: {0}". The planner's own words, so that all rooms say the same:
+//
+//   task zadanie · sub-task podzadanie · project projekt · area obszar · label etykieta · activity wydarzenie
+//   due date, deadline termin · planned zaplanowane · estimate szacowany czas · focus time czas skupienia
+//   time block blok czasu · Done when warunki ukończenia · workspace folder roboczy · task note notatka zadania
+//   session sesja · report raport · request prośba · needs wymaga · outside session sesja spoza Tavrenly
+//   sign in zaloguj się · two-factor sign-in logowanie dwuetapowe · settings Ustawienia · computer komputer
+
 const rooms: Record<string, string>[] = [
   actions,
   calendar,
