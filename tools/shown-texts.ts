@@ -197,7 +197,8 @@ function textsIn(module: Module, modules: ReadonlyMap<string, Module>): ShownTex
         return;
       case "CallExpression": {
         const name = node.callee.name ?? node.callee.property?.name;
-        if (node.callee.object?.name === "console") return;
+        // Logs and the parts of a path.
+        if (node.callee.object?.name === "console" || /^(join|resolve)$/.test(node.callee.name)) return;
         if (/^(t|desktopText)$/.test(name) && node.arguments[0]) {
           for (const text of given(node.arguments[0], [])) {
             add(text, node, text.includes(VALUE) ? "give its values in a list: t(text, [value])" : undefined);

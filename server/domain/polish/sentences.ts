@@ -10,7 +10,7 @@ type Template = {
 
 const PLACEHOLDER = /\{(\d+)\}/;
 
-export function templateOf(key: string): Template {
+function templateOf(key: string): Template {
   const parts = key.split(PLACEHOLDER);
   const pieces = parts.filter((_, at) => at % 2 === 0);
   return {
@@ -29,7 +29,7 @@ export function fill(text: string, values: readonly unknown[]): string {
 }
 
 /** What stands in the placeholders when the template gave this text, each as short as the rest allows. */
-export function capturesOf({ pieces }: Template, text: string): string[] | null {
+function capturesOf({ pieces }: Template, text: string): string[] | null {
   const first = pieces[0]!;
   const last = pieces.at(-1)!;
   const end = text.length - last.length;
