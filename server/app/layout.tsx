@@ -3,21 +3,12 @@ import { headers } from "next/headers.js";
 import type { ReactNode } from "react";
 import { preload } from "react-dom";
 import { LanguageProvider } from "../../ui/shell/language.tsx";
+import { ThemeSync } from "../../ui/shell/theme.tsx";
+import { ThemeScript } from "../../ui/shell/theme-script.tsx";
 import { getTranslation } from "./translation.ts";
 import "../../ui/shell/theme.css";
 
 const font = new URL("@fontsource-variable/geist/files/geist-latin-wght-normal.woff2", import.meta.url);
-
-/** Runs before anything is painted, so that no page shows in the other theme first. */
-const THEME_SCRIPT = `{
-  let theme = window.tavrenlyDesktop?.initialTheme ?? "dark";
-  try {
-    const chosen = localStorage.getItem("tavrenly-theme");
-    if (chosen === "light" || chosen === "dark") theme = chosen;
-    if (chosen === "system") theme = matchMedia("(prefers-color-scheme: dark)").matches ? "dark" : "light";
-  } catch {}
-  document.documentElement.dataset.theme = theme;
-}`;
 
 export async function generateMetadata(): Promise<Metadata> {
   const t = await getTranslation();
@@ -34,19 +25,16 @@ export default async function RootLayout({ children }: { children: ReactNode }) 
   const nonce = (await headers()).get("x-nonce") ?? undefined;
   preload(font.href, { as: "font", type: "font/woff2", crossOrigin: "" });
   return (
+    // The script turns the theme before the page comes to life.
     <html lang={language} data-theme="dark" suppressHydrationWarning>
       <head>
-        <script
-          id="tavrenly-theme"
-          nonce={nonce}
-          // A browser hides the nonce of a script that has run.
-          suppressHydrationWarning
-          // biome-ignore lint/security/noDangerouslySetInnerHtml: it must stand in the page to run this early.
-          dangerouslySetInnerHTML={{ __html: THEME_SCRIPT }}
-        />
+        <ThemeScript nonce={nonce} />
       </head>
       <body>
-        <LanguageProvider language={language}>{children}</LanguageProvider>
+        <LanguageProvider language={language}>
+          <ThemeSync />
+          {children}
+        </LanguageProvider>
       </body>
     </html>
   );

@@ -50,14 +50,16 @@ test.each([
 });
 
 test.each([
-  ["under its field", box(50, 100), { left: 50, top: 132, width: 300, maxHeight: 340 }],
-  ["as wide as a wide field", box(50, 100, 500), { width: 500 }],
-  ["above where there is more room", box(50, 600), { top: 256, maxHeight: 340 }],
-  ["inside the window", box(900, 100), { left: 692 }],
-])("a picker's list stands %s", (_, field, place) => {
-  expect(placePicker(field, window)).toMatchObject(place);
+  ["under its field", box(50, 100), 500, { left: 50, top: 132, width: 300, height: 340 }],
+  ["as wide as a wide field", box(50, 100, 500), 500, { width: 500 }],
+  ["inside the window", box(900, 100), 500, { left: 692 }],
+  ["above where there is more room", box(50, 600), 500, { top: 256, height: 340 }],
+  ["close above its field when it is short", box(50, 600), 90, { top: 506, height: 90 }],
+])("a picker's list stands %s", (_, field, tall, place) => {
+  expect(placePicker(field, height(tall), window)).toMatchObject(place);
 });
 
 test("a picker's list takes the larger side when neither has its full height", () => {
-  expect(placePicker(box(50, 250), { width: 1000, height: 500 })).toMatchObject({ top: 8, maxHeight: 238 });
+  const place = placePicker(box(50, 250), height(500), { width: 1000, height: 500 });
+  expect(place).toMatchObject({ top: 8, height: 238 });
 });

@@ -20,7 +20,7 @@ const EDGE = 8;
 
 export type Size = { width: number; height: number };
 export type Box = { left: number; top: number; right: number; bottom: number };
-export type Place = { left: number; top: number; width: number; maxHeight: number };
+export type Place = { left: number; top: number; width: number; maxHeight?: number; height?: number };
 
 /** Under its trigger, or above it where only that gives it more room; at most `tallest` high. */
 export function placeMenu(
@@ -60,16 +60,17 @@ export function placePopover(anchor: PopoverAnchor, content: Size, window: Size)
   };
 }
 
-/** A list under its field, or above it where it doesn't fit below. */
-export function placePicker(trigger: Box, window: Size): Place {
+/** A list under its field, or above it where it can't be as tall as it may. Its height stays while it is searched. */
+export function placePicker(trigger: Box, content: Size, window: Size): Place {
   const width = Math.min(Math.max(300, trigger.right - trigger.left), window.width - 2 * EDGE);
   const below = window.height - trigger.bottom - 12;
-  const height = Math.min(340, Math.max(below, trigger.top - 12));
+  const tallest = Math.min(340, Math.max(below, trigger.top - 12));
+  const height = Math.min(tallest, content.height);
   return {
     left: Math.max(EDGE, Math.min(trigger.left, window.width - width - EDGE)),
-    top: below >= height ? trigger.bottom + 4 : Math.max(EDGE, trigger.top - height - 4),
+    top: below >= tallest ? trigger.bottom + 4 : Math.max(EDGE, trigger.top - height - 4),
     width,
-    maxHeight: height,
+    height,
   };
 }
 

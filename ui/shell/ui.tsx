@@ -1,7 +1,7 @@
 "use client";
 
 import {
-  type ButtonHTMLAttributes,
+  type ComponentProps,
   cloneElement,
   type HTMLAttributes,
   type ReactElement,
@@ -23,7 +23,7 @@ export function cx(...parts: (string | false | null | undefined)[]): string {
   return parts.filter(Boolean).join(" ");
 }
 
-type ButtonProps = ButtonHTMLAttributes<HTMLButtonElement>;
+type ButtonProps = ComponentProps<"button">;
 
 export function Button({
   variant = "outline",
@@ -123,7 +123,7 @@ export function Floating({
   ...rest
 }: FloatingProps) {
   const panel = useRef<HTMLDivElement>(null);
-  const [at, setAt] = useState<Place>({ left: -9999, top: -9999, width, maxHeight: 320 });
+  const [at, setAt] = useState<Place>({ left: -9999, top: -9999, width });
   useLayer({ panel, trigger }, onClose);
   useLayoutEffect(() => {
     const element = panel.current!;
@@ -149,13 +149,20 @@ export function Floating({
   );
 }
 
-export type MenuItem<Value extends string = string> = {
-  value: Value;
-  label: ReactNode;
-  icon?: ReactNode;
-  hint?: ReactNode;
-  disabled?: boolean;
-};
+type RowParts = { icon?: ReactNode; label: ReactNode; hint?: ReactNode };
+
+/** What stands in a row of a menu, whether that is a button or a link. */
+export function MenuRow({ icon, label, hint }: RowParts) {
+  return (
+    <>
+      {icon && <span className="icon">{icon}</span>}
+      <span className="min-w-0 flex-1 truncate">{label}</span>
+      {hint && <span className="hint">{hint}</span>}
+    </>
+  );
+}
+
+export type MenuItem<Value extends string = string> = RowParts & { value: Value; disabled?: boolean };
 
 type MenuProps<Value extends string> = {
   /** The button that opens it. */
@@ -209,9 +216,7 @@ export function Menu<Value extends string>({
                 setOpen(false);
               }}
             >
-              {item.icon}
-              <span className="min-w-0 flex-1 truncate">{item.label}</span>
-              {item.hint && <span className="hint">{item.hint}</span>}
+              <MenuRow {...item} />
             </button>
           ))}
         </Floating>

@@ -1,0 +1,164 @@
+import { join } from "node:path";
+import tailwind from "@tailwindcss/postcss";
+import { type Browser, chromium, type Page } from "playwright-core";
+import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
+import { createViteServer } from "vitest/node";
+
+/* The shared controls on a page of their own, in a real browser. */
+
+let server: Awaited<ReturnType<typeof createViteServer>>;
+let browser: Browser;
+let page: Page;
+
+beforeAll(async () => {
+  server = await createViteServer({
+    root: join(import.meta.dirname, "controls"),
+    configFile: false,
+    logLevel: "error",
+    define: { "process.env": {} },
+    css: { postcss: { plugins: [tailwind()] } },
+    server: { host: "127.0.0.1", port: 0, hmr: false, watch: null, fs: { strict: false } },
+  });
+  await server.listen();
+  browser = await chromium.launch({ executablePath: "/usr/bin/chromium" });
+  page = await browser.newPage({ viewport: { width: 1000, height: 700 }, hasTouch: true });
+});
+
+afterAll(async () => {
+  await browser?.close();
+  await server?.close();
+});
+
+beforeEach(async () => {
+  await page.goto(server.resolvedUrls!.local[0]!);
+  await button("Display").waitFor();
+});
+
+const button = (name: string) => page.getByRole("button", { name, exact: true });
+const item = (name: string) => page.getByRole("menuitem", { name });
+const focused = () =>
+  page.evaluate(() => document.activeElement?.textContent || document.activeElement?.ariaLabel);
+const press = async (...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+
+test("Escape and a press beside it close a menu, not the dialog it was opened from", async () => {
+  await button("New task").click();
+  await page.keyboard.type("Call the insurer");
+  const title = page.getByLabel("Title");
+
+  for (const dismiss of [() => press("Escape"), () => page.mouse.click(20, 650)]) {
+    await button("Project").click();
+    await item("Garden").waitFor();
+    await dismiss();
+    await item("Garden").waitFor({ state: "detached" });
+    expect(await title.inputValue()).toBe("Call the insurer");
+  }
+
+  await press("Escape");
+  await title.waitFor({ state: "detached" });
+  expect(await focused()).toBe("New task");
+});
+
+test("a press beside a dialog closes it and presses nothing under it", async () => {
+  await button("New task").click();
+  const { x, y } = (await button("Under").boundingBox())!;
+  await page.mouse.click(x + 5, y + 5);
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+
+  await button("New task").click();
+  await page.touchscreen.tap(x + 5, y + 5);
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await button("Start over").click();
+  expect(await page.getByRole("status").count()).toBe(0);
+});
+
+test("Tab stays in a dialog and reaches the menus opened from it", async () => {
+  await button("New task").click();
+  await press("Tab", "Enter");
+  const visited = [];
+  for (let step = 0; step < 4; step++) {
+    visited.push(await focused());
+    await press("Tab");
+  }
+  expect(visited).toEqual(["Project", "Planner", "Garden", "Project"]);
+
+  await press("Escape", "Tab", "Tab");
+  expect(await focused()).toBe("Title");
+  await press("Shift+Tab");
+  expect(await focused()).toBe("Create");
+});
+
+test("a popover's button closes it, and a picker in it leaves it open", async () => {
+  await button("Display").click();
+  await item("Delete…").waitFor();
+  await button("Display").click();
+  expect(await item("Delete…").count()).toBe(0);
+
+  await button("Display").click();
+  await button("Computer").click();
+  await page.getByRole("option", { name: "Cassini" }).click();
+  await button("Computer").click();
+  await press("Escape");
+  expect(await page.getByRole("listbox").count()).toBe(0);
+  expect(await item("Delete…").isVisible()).toBe(true);
+
+  await page.mouse.move(500, 400);
+  await page.mouse.wheel(0, 50);
+  await item("Delete…").waitFor({ state: "detached" });
+});
+
+test("a question is answered by Enter, but not by one held down since before it", async () => {
+  const ask = async () => {
+    await button("Display").focus();
+    await press("Enter", "Tab", "Tab");
+    await page.keyboard.down("Enter");
+  };
+  const question = page.getByRole("alertdialog");
+
+  await ask();
+  await page.keyboard.down("Enter");
+  expect(await question.isVisible()).toBe(true);
+  await page.keyboard.up("Enter");
+  await press("Shift+Tab", "Enter");
+  await question.waitFor({ state: "detached" });
+  expect(await page.getByRole("status").count()).toBe(0);
+  expect(await focused()).toBe("Display");
+
+  await ask();
+  await page.keyboard.up("Enter");
+  await press("Enter");
+  await page.getByText("Deleted", { exact: true }).waitFor();
+});
+
+test("a word that must be typed holds the answer back", async () => {
+  await button("Start over").click();
+  await page.keyboard.type(" DELET");
+  await press("Enter");
+  expect(await button("Delete").isDisabled()).toBe(true);
+  await page.keyboard.type("E ");
+  await press("Enter");
+  await page.getByText("Deleted", { exact: true }).waitFor();
+});
+
+test("a picker hands over its choices once, at most as many as allowed", async () => {
+  await button("Needs").click();
+  await page.keyboard.type("dio");
+  await press("Enter");
+  await page.getByLabel("Search needs").fill("");
+  expect(await page.getByRole("option", { name: "Cassini" }).getAttribute("aria-disabled")).toBe("true");
+  await page.getByRole("option", { name: "Cassini" }).click({ force: true });
+  expect(await page.getByRole("status").count()).toBe(0);
+  await button("Display").click();
+  expect(await page.getByRole("status").allTextContents()).toEqual(["Needs atlas, dione"]);
+
+  await button("Needs").click();
+  await press("Escape");
+  expect(await page.getByRole("status").count()).toBe(1);
+
+  await button("Needs").click();
+  await page.keyboard.type("ATLAS");
+  expect(await page.getByRole("option").allTextContents()).toEqual(["Atlas"]);
+  await page.getByLabel("Search needs").fill("a printer");
+  expect(await page.getByRole("option").allTextContents()).toEqual(["a printerAdd custom value"]);
+});

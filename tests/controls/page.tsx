@@ -1,0 +1,90 @@
+import { useState } from "react";
+import { createRoot } from "react-dom/client";
+import { ConfirmDialog, Dialog } from "../../ui/shell/dialog.tsx";
+import { Picker } from "../../ui/shell/picker.tsx";
+import { Popover, PopoverItem, usePopover } from "../../ui/shell/popover.tsx";
+import { Button, Menu, Toaster, toast } from "../../ui/shell/ui.tsx";
+import "../../ui/shell/theme.css";
+
+const computers = ["Atlas", "Borealis", "Cassini", "Dione"].map((label) => ({
+  value: label.toLowerCase(),
+  label,
+}));
+
+function Page() {
+  const display = usePopover();
+  const [asked, setAsked] = useState<"" | "once" | "by word">("");
+  const [adding, setAdding] = useState(false);
+  const [one, setOne] = useState<string[]>([]);
+  const [needs, setNeeds] = useState(["atlas"]);
+  return (
+    <main style={{ height: 600, overflow: "auto" }}>
+      <div style={{ height: 900 }}>
+        <Button {...display.trigger}>Display</Button>
+        {display.anchor && (
+          <Popover anchor={display.anchor} onClose={display.close}>
+            <Picker label="Computer" values={one} options={computers} onChange={setOne} />
+            <PopoverItem
+              onClick={() => {
+                display.close();
+                setAsked("once");
+              }}
+            >
+              Delete…
+            </PopoverItem>
+          </Popover>
+        )}
+        <Button onClick={() => setAsked("by word")}>Start over</Button>
+        <Button onClick={() => setAdding(true)}>New task</Button>
+        <Picker
+          label="Needs"
+          values={needs}
+          options={computers}
+          multiple
+          deferred
+          max={2}
+          custom={(typed) => typed}
+          onChange={(values) => {
+            setNeeds(values);
+            toast(`Needs ${values.join(", ")}`);
+          }}
+        />
+        <Button style={{ marginTop: 300 }} onClick={() => toast("Under the dialog")}>
+          Under
+        </Button>
+      </div>
+      {adding && (
+        <Dialog label="New task" width={400} onClose={() => setAdding(false)}>
+          <input aria-label="Title" autoFocus />
+          <Menu
+            trigger={<Button>Project</Button>}
+            items={[
+              { value: "Planner", label: "Planner" },
+              { value: "Garden", label: "Garden" },
+            ]}
+            onSelect={toast}
+          />
+          <Button onClick={() => setAdding(false)}>Create</Button>
+        </Dialog>
+      )}
+      {asked && (
+        <ConfirmDialog
+          title="Delete everything?"
+          confirmLabel="Delete"
+          typed={asked === "by word" ? "Delete" : undefined}
+          onCancel={() => setAsked("")}
+          onConfirm={() => {
+            toast("Deleted");
+            setAsked("");
+          }}
+        >
+          It can't be brought back.
+        </ConfirmDialog>
+      )}
+      <Toaster />
+    </main>
+  );
+}
+
+document.documentElement.dataset.theme = "dark";
+createRoot(document.querySelector("#page")!).render(<Page />);

@@ -1,0 +1,161 @@
+"use client";
+
+import {
+  type MouseEvent,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
+import { createPortal } from "react-dom";
+import { useTranslation } from "./language.tsx";
+import { LAYER, useLayer } from "./layers.ts";
+import { Button, cx } from "./ui.tsx";
+
+type DialogProps = {
+  /** Its accessible name. */
+  label: string;
+  onClose: () => void;
+  role?: "dialog" | "alertdialog";
+  layer?: number;
+  width: number;
+  className?: string;
+  children: ReactNode;
+};
+
+/**
+ * A box over the dimmed page, for as long as it is rendered. It closes on Escape and on a press beside it. The
+ * focus goes to the field with `autoFocus`, stays inside, and returns to where it was.
+ */
+export function Dialog({
+  label,
+  onClose,
+  role = "dialog",
+  layer = LAYER.dialog,
+  width,
+  className,
+  children,
+}: DialogProps) {
+  const scrim = useRef<HTMLDivElement>(null);
+  const panel = useRef<HTMLDivElement>(null);
+  const tapped = useRef(false);
+  useLayer({ panel, modal: true }, (cause, event) => {
+    if (cause === "escape") return onClose();
+    // A toast over the page is not beside the box.
+    if (event.target !== scrim.current) return;
+    if ((event as PointerEvent).pointerType === "mouse") onClose();
+    else tapped.current = true;
+  });
+  const tap = {
+    // The click of a tap comes late: with the scrim gone already it would press what lies under it.
+    onClick(event: MouseEvent) {
+      event.stopPropagation();
+      if (tapped.current && event.target === scrim.current) onClose();
+      tapped.current = false;
+    },
+  };
+  useLayoutEffect(() => {
+    if (!panel.current?.contains(document.activeElement)) panel.current?.focus();
+  }, []);
+  return createPortal(
+    <div ref={scrim} className="scrim" style={{ zIndex: layer }} {...tap}>
+      <div
+        ref={panel}
+        {...{ role, "aria-modal": true, "aria-label": label }}
+        tabIndex={-1}
+        className={cx("dialog", className)}
+        style={{ width }}
+      >
+        {children}
+      </div>
+    </div>,
+    document.body,
+  );
+}
+
+type ConfirmProps = {
+  title: string;
+  children: ReactNode;
+  confirmLabel: string;
+  danger?: boolean;
+  /** A word that must be typed first, in the user's language. */
+  typed?: string;
+  onConfirm: () => void;
+  onCancel: () => void;
+};
+
+/** Asks before a weighty step. */
+export function ConfirmDialog({
+  title,
+  children,
+  confirmLabel,
+  danger,
+  typed,
+  onConfirm,
+  onCancel,
+}: ConfirmProps) {
+  const t = useTranslation();
+  const field = useId();
+  const [text, setText] = useState("");
+  const allowed = !typed || text.trim().toLowerCase() === typed.toLowerCase();
+  const confirm = useRef<HTMLButtonElement>(null);
+
+  const onEnter = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key !== "Enter" || event.isComposing) return;
+    const control = (event.target as Element).closest("a, button");
+    if (control && control !== confirm.current) return;
+    event.preventDefault();
+    // The Enter that chose "Delete…" in a menu is still held down when the question appears.
+    if (allowed && !event.repeat) onConfirm();
+  });
+  useEffect(() => {
+    const hear = (event: KeyboardEvent) => onEnter(event);
+    window.addEventListener("keydown", hear);
+    return () => window.removeEventListener("keydown", hear);
+  }, []);
+
+  const [before, after] = t("Type {0} to confirm", ["\n"]).split("\n");
+  return (
+    <Dialog role="alertdialog" label={title} layer={LAYER.confirm} width={440} onClose={onCancel}>
+      <div className="min-h-0 overflow-y-auto px-5 pt-4 pb-5">
+        <h2 className="font-medium text-fg text-view">{title}</h2>
+        <div className="mt-2">{children}</div>
+        {typed && (
+          <div className="mt-4 grid gap-1.5">
+            <label htmlFor={field} className="text-control text-mut">
+              {before}
+              <strong className="font-medium text-fg">{typed}</strong>
+              {after}
+            </label>
+            <input
+              id={field}
+              className="field"
+              autoFocus
+              autoComplete="off"
+              spellCheck={false}
+              value={text}
+              onChange={(event) => setText(event.target.value)}
+            />
+          </div>
+        )}
+      </div>
+      <div className="dialog-foot justify-end">
+        <Button variant="ghost" onClick={onCancel}>
+          {t("Cancel")}
+        </Button>
+        <Button
+          ref={confirm}
+          variant={danger ? "danger" : "primary"}
+          disabled={!allowed}
+          autoFocus={!typed}
+          onClick={onConfirm}
+        >
+          {confirmLabel}
+        </Button>
+      </div>
+    </Dialog>
+  );
+}

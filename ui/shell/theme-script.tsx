@@ -1,0 +1,26 @@
+// Not a client module: the page's server draws it.
+
+/** The desktop's theme, unless the user has chosen one in this browser. */
+const script = `{
+let theme = window.tavrenlyDesktop?.initialTheme ?? "dark";
+try {
+  const stored = localStorage.getItem("tavrenly-theme");
+  if (stored === "light" || stored === "dark") theme = stored;
+  if (stored === "system") theme = matchMedia("(prefers-color-scheme: dark)").matches ? "dark" : "light";
+} catch {}
+document.documentElement.dataset.theme = theme;
+}`;
+
+/** Stands first in the document, so that nothing is painted in the wrong colours. */
+export function ThemeScript({ nonce }: { nonce?: string }) {
+  return (
+    <script
+      id="tavrenly-theme"
+      nonce={nonce}
+      // The browser hides the nonce from the page, which then differs from what the server sent.
+      suppressHydrationWarning
+      // biome-ignore lint/security/noDangerouslySetInnerHtml: a constant
+      dangerouslySetInnerHTML={{ __html: script }}
+    />
+  );
+}
