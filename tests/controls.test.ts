@@ -1,8 +1,9 @@
 import { join } from "node:path";
 import tailwind from "@tailwindcss/postcss";
-import { type Browser, chromium, type Page } from "playwright-core";
+import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { createViteServer } from "vitest/node";
+import { launchBrowser } from "../tools/browser.ts";
 
 /* The shared controls on a page of their own, in a real browser. */
 
@@ -20,7 +21,7 @@ beforeAll(async () => {
     server: { host: "127.0.0.1", port: 0, hmr: false, watch: null, fs: { strict: false } },
   });
   await server.listen();
-  browser = await chromium.launch({ executablePath: "/usr/bin/chromium" });
+  browser = await launchBrowser();
   page = await browser.newPage({ viewport: { width: 1000, height: 700 }, hasTouch: true });
 });
 

@@ -1,0 +1,148 @@
+/**
+ * Draws the product's pictures from `emblem.svg` and its typeface: the emblem, the icons of the page and of the
+ * desktop app, and the wordmark with the edges of its letters.
+ */
+import { readFileSync, writeFileSync } from "node:fs";
+import { launchBrowser } from "./browser.ts";
+
+const read = (path: string) => readFileSync(new URL(path, import.meta.url));
+const write = (path: string, data: string | Uint8Array) =>
+  writeFileSync(new URL(`../${path}`, import.meta.url), data);
+
+const WORDMARK = {
+  name: "Tavrenly",
+  imageWidth: 2126,
+  imageHeight: 740,
+  crop: { left: 173, top: 255, width: 1819, height: 298 },
+  firstLeft: 175,
+  lastRight: 1989,
+};
+
+const browser = await launchBrowser();
+const page = await browser.newPage();
+
+async function emblem(size: number, look = ""): Promise<Buffer> {
+  await page.setViewportSize({ width: size, height: size });
+  await page.setContent(
+    `<style>body { margin: 0 } svg { display: block } ${look}</style>${read("emblem.svg")}`,
+  );
+  return page.screenshot({ omitBackground: true });
+}
+
+/** An icon file holds a directory and then the pictures, here as PNG. */
+async function icon(sizes: number[]): Promise<Buffer> {
+  const pictures = await sizes.reduce(
+    async (drawn, size) => [...(await drawn), await emblem(size)],
+    Promise.resolve<Buffer[]>([]),
+  );
+  const directory = Buffer.alloc(6 + 16 * sizes.length);
+  directory.writeUInt16LE(1, 2);
+  directory.writeUInt16LE(sizes.length, 4);
+  let offset = directory.length;
+  pictures.forEach((picture, index) => {
+    const entry = 6 + 16 * index;
+    const side = sizes[index]! % 256; // 0 means 256
+    directory.writeUInt8(side, entry);
+    directory.writeUInt8(side, entry + 1);
+    directory.writeUInt16LE(1, entry + 4);
+    directory.writeUInt16LE(32, entry + 6);
+    directory.writeUInt32LE(picture.length, entry + 8);
+    directory.writeUInt32LE(offset, entry + 12);
+    offset += picture.length;
+  });
+  return Buffer.concat([directory, ...pictures]);
+}
+
+write("server/public/brand/tavrenly-emblem.png", await emblem(512));
+write("server/app/favicon.ico", await icon([48, 32, 16]));
+write("desktop/icon.ico", await icon([256, 128, 64, 48, 40, 32, 24, 20, 16]));
+write("desktop/icon.png", await emblem(256));
+// The menu bar of macOS takes the shape and colours it itself.
+const shape = "#tile { display: none } g { fill: #000 }";
+write("desktop/trayTemplate.png", await emblem(16, shape));
+write("desktop/trayTemplate@2x.png", await emblem(32, shape));
+
+const font = read("../node_modules/@fontsource-variable/geist/files/geist-latin-wght-normal.woff2");
+const { picture, letters } = await page.evaluate(drawWordmark, {
+  ...WORDMARK,
+  font: font.toString("base64"),
+});
+await browser.close();
+
+const { left, top, width, height } = WORDMARK.crop;
+const { imageWidth, imageHeight } = WORDMARK;
+const geometry = { viewBox: `${left} ${top} ${width} ${height}`, imageWidth, imageHeight, letters };
+write("server/public/brand/tavrenly-wordmark.png", Buffer.from(picture, "base64"));
+write("ui/shell/brand-geometry.json", `${JSON.stringify(geometry, null, 2)}\n`);
+
+/** Runs in the browser. */
+async function drawWordmark({
+  name,
+  imageWidth,
+  imageHeight,
+  crop,
+  firstLeft,
+  lastRight,
+  font,
+}: typeof WORDMARK & { font: string }) {
+  const face = await new FontFace("Wordmark", `url(data:font/woff2;base64,${font})`, {
+    weight: "100 900",
+  }).load();
+  document.fonts.add(face);
+  const canvas = Object.assign(document.createElement("canvas"), { width: imageWidth, height: imageHeight });
+  const context = canvas.getContext("2d", { willReadFrequently: true })!;
+  context.font = "500 330px Wordmark";
+
+  const clear = () => {
+    context.fillStyle = "#fff";
+    context.fillRect(0, 0, imageWidth, imageHeight);
+    context.fillStyle = "#000";
+  };
+  /** The first and, past its end, the last line that has ink, counted across or down. */
+  const ink = (from: number, to: number, down = false) => {
+    const { data } = context.getImageData(0, 0, imageWidth, imageHeight);
+    const lines = down ? imageWidth : imageHeight;
+    const inked = (at: number) => {
+      for (let i = 0; i < lines; i++) {
+        if (data[4 * (down ? at * imageWidth + i : i * imageWidth + at)]! < 250) return true;
+      }
+      return false;
+    };
+    while (!inked(from)) from++;
+    while (!inked(to - 1)) to--;
+    return [from, to] as const;
+  };
+
+  // Spaced out so that the name fills its measure, and in the middle of the crop's height.
+  const glyphs = [...name].map((letter) => {
+    clear();
+    context.fillText(letter, 500, 500);
+    const [start, end] = ink(0, imageWidth);
+    const [above, under] = ink(0, imageHeight, true);
+    return {
+      letter,
+      advance: context.measureText(letter).width,
+      start: start - 500,
+      end: end - 500,
+      above,
+      under,
+    };
+  });
+  const last = glyphs.at(-1)!;
+  const advances = glyphs.slice(0, -1).reduce((sum, { advance }) => sum + advance, 0);
+  const origin = firstLeft - glyphs[0]!.start;
+  const spacing = (lastRight - last.end - origin - advances) / (glyphs.length - 1);
+  const above = Math.min(...glyphs.map((glyph) => glyph.above));
+  const under = Math.max(...glyphs.map((glyph) => glyph.under));
+  const baseline = 500 + crop.top + Math.round((crop.height - (under - above)) / 2) - above;
+
+  clear();
+  let x = origin;
+  const letters = glyphs.map(({ letter, advance, start, end }) => {
+    const at = Math.round(x);
+    context.fillText(letter, at, baseline);
+    x += advance + spacing;
+    return { letter, left: at + start, right: at + end };
+  });
+  return { picture: canvas.toDataURL().split(",")[1]!, letters };
+}
