@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { type ReactNode, useState } from "react";
 import { createRoot } from "react-dom/client";
 import { ConfirmDialog, Dialog } from "../../ui/shell/dialog.tsx";
 import { Picker } from "../../ui/shell/picker.tsx";
@@ -11,6 +11,12 @@ const computers = ["Atlas", "Borealis", "Cassini", "Dione"].map((label) => ({
   label,
 }));
 
+/** Hears what React hands on from the things that float over the page. */
+function Row({ children }: { children: ReactNode }) {
+  const pressed = () => toast("The row was pressed");
+  return <div {...{ onClick: pressed, onKeyDown: pressed, onPointerDown: pressed }}>{children}</div>;
+}
+
 function Page() {
   const display = usePopover();
   const [asked, setAsked] = useState<"" | "once" | "by word">("");
@@ -21,19 +27,21 @@ function Page() {
     <main style={{ height: 600, overflow: "auto" }}>
       <div style={{ height: 900 }}>
         <Button {...display.trigger}>Display</Button>
-        {display.anchor && (
-          <Popover anchor={display.anchor} onClose={display.close}>
-            <Picker label="Computer" values={one} options={computers} onChange={setOne} />
-            <PopoverItem
-              onClick={() => {
-                display.close();
-                setAsked("once");
-              }}
-            >
-              Delete…
-            </PopoverItem>
-          </Popover>
-        )}
+        <Row>
+          {display.anchor && (
+            <Popover anchor={display.anchor} onClose={display.close}>
+              <Picker label="Computer" values={one} options={computers} onChange={setOne} />
+              <PopoverItem
+                onClick={() => {
+                  display.close();
+                  setAsked("once");
+                }}
+              >
+                Delete…
+              </PopoverItem>
+            </Popover>
+          )}
+        </Row>
         <Button onClick={() => setAsked("by word")}>Start over</Button>
         <Button onClick={() => setAdding(true)}>New task</Button>
         <Picker

@@ -12,7 +12,7 @@ import {
 } from "react";
 import { createPortal } from "react-dom";
 import { useTranslation } from "./language.tsx";
-import { LAYER, useLayer } from "./layers.ts";
+import { CONTAINED, LAYER, useLayer } from "./layers.ts";
 import { Button, cx } from "./ui.tsx";
 
 type DialogProps = {
@@ -49,10 +49,11 @@ export function Dialog({
     if ((event as PointerEvent).pointerType === "mouse") onClose();
     else tapped.current = true;
   });
-  const tap = {
+  const scrimEvents = {
+    ...CONTAINED,
     // The click of a tap comes late: with the scrim gone already it would press what lies under it.
     onClick(event: MouseEvent) {
-      event.stopPropagation();
+      CONTAINED.onClick(event);
       if (tapped.current && event.target === scrim.current) onClose();
       tapped.current = false;
     },
@@ -61,7 +62,7 @@ export function Dialog({
     if (!panel.current?.contains(document.activeElement)) panel.current?.focus();
   }, []);
   return createPortal(
-    <div ref={scrim} className="scrim" style={{ zIndex: layer }} {...tap}>
+    <div ref={scrim} className="scrim" style={{ zIndex: layer }} {...scrimEvents}>
       <div
         ref={panel}
         {...{ role, "aria-modal": true, "aria-label": label }}

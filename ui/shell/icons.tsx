@@ -76,7 +76,7 @@ export function AgentIcon({
       height={size}
       viewBox="0 0 24 24"
       className={className}
-      style={{ flex: "none", ...style }}
+      style={style}
       fill="currentColor"
       fillRule="evenodd"
     >

@@ -1,4 +1,4 @@
-import { type RefObject, useEffectEvent, useLayoutEffect, useState } from "react";
+import { type RefObject, type SyntheticEvent, useEffectEvent, useLayoutEffect, useState } from "react";
 
 /** What lies above what. */
 export const LAYER = {
@@ -139,8 +139,16 @@ function moveFocus(layer: Layer, event: KeyboardEvent) {
   const from = document.activeElement ?? document.body;
   const inside = panel.contains(from);
   const stops = [
-    ...panel.querySelectorAll<HTMLElement>("a, button, input, select, textarea, summary, [tabindex]"),
-  ].filter((stop) => stop.tabIndex >= 0 && !stop.matches(":disabled") && stop.checkVisibility());
+    ...panel.querySelectorAll<HTMLElement>(
+      "a[href], button, input, select, textarea, summary, [tabindex], [contenteditable]",
+    ),
+  ].filter(
+    (stop) =>
+      (stop.tabIndex >= 0 || stop.isContentEditable) &&
+      !stop.matches(":disabled") &&
+      stop.checkVisibility({ visibilityProperty: true }),
+  );
+  if (stops.length === 0 && !layer.modal) return;
   if (event.shiftKey) stops.reverse();
   const ahead = event.shiftKey ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
   if (inside && stops.some((stop) => from.compareDocumentPosition(stop) & ahead)) return;
@@ -193,3 +201,19 @@ export function useEscape(onEscape: (event: KeyboardEvent) => void) {
   const call = useEffectEvent(onEscape);
   useLayoutEffect(() => enter({ openers: [], close: (_, event) => call(event as KeyboardEvent) }), []);
 }
+
+const contain = (event: SyntheticEvent) => {
+  event.isPropagationStopped = () => true;
+};
+
+/**
+ * For the outermost element of a layer. React hands its events on to the components around the trigger, where
+ * choosing from a menu would also press its row. This ends that and leaves the event to the window's listeners.
+ */
+export const CONTAINED = {
+  onClick: contain,
+  onDoubleClick: contain,
+  onContextMenu: contain,
+  onPointerDown: contain,
+  onKeyDown: contain,
+};

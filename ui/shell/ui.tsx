@@ -7,7 +7,6 @@ import {
   type ReactElement,
   type ReactNode,
   type RefObject,
-  type SyntheticEvent,
   useCallback,
   useLayoutEffect,
   useRef,
@@ -16,7 +15,7 @@ import {
 import { createPortal } from "react-dom";
 import { send, useShellEvent } from "./events.ts";
 import { useTranslation } from "./language.tsx";
-import { LAYER, type Place, placeMenu, type Size, useLayer, windowSize } from "./layers.ts";
+import { CONTAINED, LAYER, type Place, placeMenu, type Size, useLayer, windowSize } from "./layers.ts";
 
 /** Joins class names and skips what is false, empty or missing. */
 export function cx(...parts: (string | false | null | undefined)[]): string {
@@ -106,9 +105,6 @@ type FloatingProps = Omit<HTMLAttributes<HTMLDivElement>, "onClick"> & {
   trigger?: RefObject<HTMLElement | null>;
   onClose: () => void;
 };
-
-// Events pass from a panel to the components around its trigger: a click on an item must not press their row.
-const CONTAINED = { onClick: (event: SyntheticEvent) => event.stopPropagation() };
 
 /** A panel over the page, for as long as it is rendered: the ground of menus, popovers and date popups. */
 export function Floating({
