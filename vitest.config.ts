@@ -1,17 +1,21 @@
 import { defineConfig } from "vitest/config";
 
+const env = { TZ: "Europe/Warsaw" };
+
 export default defineConfig({
   test: {
     projects: [
+      { test: { name: "unit", include: ["{server,ui,desktop,platform,tools}/**/*.test.{ts,tsx}"], env } },
       {
         test: {
-          name: "unit",
-          include: ["{server,ui,desktop,platform,tools}/**/*.test.{ts,tsx}"],
-          env: { TZ: "Europe/Warsaw" },
+          name: "e2e",
+          include: ["tests/**/*.test.ts"],
+          env,
+          globalSetup: "tests/global-setup.ts",
+          setupFiles: "tests/setup.ts",
+          testTimeout: 60_000,
+          hookTimeout: 60_000,
         },
-      },
-      {
-        test: { name: "e2e", include: ["tests/**/*.test.ts"], testTimeout: 60_000, hookTimeout: 120_000 },
       },
     ],
   },

@@ -1,16 +1,48 @@
+import { spawnSync } from "node:child_process";
 import { existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
-import { chromium } from "playwright-core";
+import { type Browser, chromium } from "playwright-core";
 
-const NAMES = ["chromium", "chromium-browser", "google-chrome", "chrome", "msedge"];
+/** This machine's Chromium, Chrome or Edge. On Debian as root it is installed when there is none. */
+export async function launchBrowser(): Promise<Browser> {
+  return chromium.launch({ executablePath: installedBrowser() ?? installBrowser() });
+}
 
-/** Starts the Chromium on PATH, or a browser made from it. */
-export function launchBrowser() {
-  const folders = (process.env.PATH ?? "").split(delimiter);
-  const programs = folders.flatMap((folder) =>
-    NAMES.flatMap((name) => [join(folder, name), join(folder, `${name}.exe`)]),
-  );
-  const executablePath = programs.find(existsSync);
-  if (!executablePath) throw new Error(`No browser on PATH: install one of ${NAMES.join(", ")}.`);
-  return chromium.launch({ executablePath });
+function installedBrowser(): string | undefined {
+  return places().find((place) => existsSync(place));
+}
+
+function places(): string[] {
+  const { env, platform } = process;
+  if (platform === "win32") {
+    const folders = [env.PROGRAMFILES, env["PROGRAMFILES(X86)"], env.LOCALAPPDATA].filter((path) => !!path);
+    const programs = ["Google/Chrome/Application/chrome.exe", "Microsoft/Edge/Application/msedge.exe"];
+    return programs.flatMap((program) => folders.map((folder) => join(folder as string, program)));
+  }
+  if (platform === "darwin") {
+    const apps = ["Google Chrome", "Microsoft Edge", "Chromium"];
+    return apps.map((app) => `/Applications/${app}.app/Contents/MacOS/${app}`);
+  }
+  const programs = [
+    "chromium",
+    "chromium-browser",
+    "google-chrome",
+    "google-chrome-stable",
+    "microsoft-edge",
+  ];
+  const folders = (env.PATH ?? "").split(delimiter);
+  return programs.flatMap((program) => folders.map((folder) => join(folder, program)));
+}
+
+/** Only the set-up of a bare Debian machine, such as a build server: elsewhere the person decides. */
+function installBrowser(): string {
+  if (existsSync("/etc/debian_version") && process.getuid?.() === 0) {
+    console.log("Installing Chromium for the browser tests.");
+    const apt = (...args: string[]) => spawnSync("apt-get", args, { stdio: ["ignore", "ignore", "inherit"] });
+    apt("update");
+    apt("install", "--yes", "--no-install-recommends", "chromium");
+    const installed = installedBrowser();
+    if (installed) return installed;
+  }
+  throw new Error("The browser tests need Chrome, Edge or Chromium: install one of them.");
 }

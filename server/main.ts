@@ -1,0 +1,37 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+
+/**
+ * The server process: `node server/main.ts`, with `--dev` for pages that reload as their source changes.
+ * Only a hosted service (web mode) listens beyond this computer, and only there HOSTNAME counts.
+ */
+const dev = process.argv.includes("--dev");
+const host = process.env.OMBRISK_MODE === "web" ? process.env.HOSTNAME || "0.0.0.0" : "127.0.0.1";
+
+// React and the framework choose between their two builds as they load.
+Object.assign(process.env, { NODE_ENV: dev ? "development" : "production", NEXT_TELEMETRY_DISABLED: "1" });
+const { default: next } = await import("next");
+
+const server = createServer(async (request, response) => {
+  await prepared;
+  handle(request, response);
+});
+server.once("error", (error: NodeJS.ErrnoException) => {
+  if (error.code !== "EADDRINUSE") throw error;
+  console.error(`Another program answers on port ${process.env.PORT}. Set PORT to a free one.`);
+  process.exit(1);
+});
+
+process.env.PORT ||= "4320";
+await new Promise<void>((listening) => server.listen(Number(process.env.PORT), host, listening));
+// The agents that this server starts read its address from here; PORT=0 takes any free port.
+const { port } = server.address() as AddressInfo;
+process.env.PORT = String(port);
+
+const app = next({ dev, dir: import.meta.dirname, hostname: host, port, httpServer: server });
+const handle = app.getRequestHandler();
+const prepared = app.prepare();
+await prepared;
+console.log(`Tavrenly listens on http://${host}:${port}`);
+
+for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => process.exit(0));

@@ -1,0 +1,193 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
+import type { Browser, Page } from "playwright-core";
+import { type DeviceConfig, newOwnerToken } from "../server/device/config.ts";
+import { launchBrowser } from "../tools/browser.ts";
+import type { actions } from "../ui/actions.ts";
+
+type AppOptions = {
+  /** The plan of a new data folder. */
+  seed?: "sample" | "empty";
+  /** This computer's configuration before the first start. */
+  device?: Partial<DeviceConfig>;
+  /** The folder of an app that has stopped: starts again on its data. */
+  folder?: string;
+  /** For the server process, such as a PATH with stand-ins first. */
+  env?: Record<string, string>;
+};
+
+type WindowOptions = {
+  theme?: "dark" | "light" | "system";
+  language?: "en" | "pl";
+  width?: number;
+  height?: number;
+};
+
+export type App = Awaited<ReturnType<typeof startApp>>;
+
+const servers = new Set<ChildProcess>();
+const folders = new Set<string>();
+const pageErrors: string[] = [];
+let browser: Promise<Browser> | undefined;
+
+/**
+ * The built planner with a plan, a home folder and a port of its own, used without an account:
+ *
+ *     const app = await startApp();
+ *     const page = await app.open("/today");
+ *
+ * In a test file it stops by itself after the last test.
+ */
+export async function startApp({
+  seed = "sample",
+  device,
+  env,
+  folder = newFolder(device),
+}: AppOptions = {}) {
+  const data = join(folder, "data");
+  const home = join(folder, "home");
+  const server = spawn(process.execPath, [join(import.meta.dirname, "../server/main.ts")], {
+    cwd: folder,
+    stdio: ["pipe", "pipe", "inherit"],
+    env: {
+      ...process.env,
+      PORT: "0",
+      OMBRISK_DB: join(data, "ombrisk.db"),
+      OMBRISK_SEED: seed,
+      // It also ends when this process is killed.
+      OMBRISK_EXIT_WITH_PARENT: "1",
+      // Agents keep their configuration in the home folder: a test must not reach that of its developer.
+      HOME: home,
+      USERPROFILE: home,
+      ...env,
+    },
+  });
+  servers.add(server);
+
+  const url = await addressOf(server);
+  const key = env?.OMBRISK_UI_SECRET ?? readFileSync(join(data, "ui-key"), "utf8");
+
+  /** A request as the planner's own window sends it. */
+  const request = (path: string, init: RequestInit = {}) => {
+    const headers = new Headers(init.headers);
+    headers.set("x-tavrenly-ui", key);
+    headers.set("origin", url);
+    return fetch(new URL(path, url), { redirect: "manual", ...init, headers });
+  };
+
+  return {
+    url,
+    key,
+    folder,
+    request,
+
+    /** Opens a page in a browser of its own, unlocked. */
+    async open(
+      path: string,
+      { theme = "dark", language = "en", width = 1280, height = 800 }: WindowOptions = {},
+    ) {
+      browser ??= launchBrowser();
+      const cookie = { domain: "127.0.0.1", path: "/", expires: -1, secure: false };
+      const context = await (await browser).newContext({
+        baseURL: url,
+        viewport: { width, height },
+        storageState: {
+          cookies: [
+            { ...cookie, name: "tn_ui", value: key, httpOnly: true, sameSite: "Strict" },
+            { ...cookie, name: "tn_language", value: language, httpOnly: false, sameSite: "Lax" },
+          ],
+          origins: [{ origin: url, localStorage: [{ name: "tavrenly-theme", value: theme }] }],
+        },
+      });
+      context.on("weberror", (error) => pageErrors.push(`${path}: ${error.error().stack}`));
+      const page = await context.newPage();
+      await page.goto(path);
+      await answersInput(page);
+      return page;
+    },
+
+    /** The planner's actions as its pages call them, to prepare what a test is about. */
+    actions: new Proxy({} as typeof actions, {
+      get:
+        (_, name) =>
+        async (...given: unknown[]) => {
+          const response = await request(`/api/actions/${String(name)}`, {
+            method: "POST",
+            headers: { "content-type": "application/json" },
+            body: JSON.stringify(given),
+          });
+          const answer = await response.json();
+          if (!response.ok) throw new Error(answer.error);
+          return answer;
+        },
+    }),
+
+    /** Connects an agent: the owner's own, or with its token the agent of a session. */
+    async connectAgent(
+      token: string = JSON.parse(readFileSync(join(data, "device.json"), "utf8")).ownerToken,
+    ) {
+      const agent = new Client({ name: "test", version: "1.0.0" });
+      const address = new URL("/api/mcp", url);
+      await agent.connect(
+        new StreamableHTTPClientTransport(address, { authProvider: { token: async () => token } }),
+      );
+      return agent;
+    },
+
+    stop: () => stop(server),
+  };
+}
+
+/** Ends every server and the browser, removes their folders, and fails when a script failed in an opened page. */
+export async function stopApps() {
+  await Promise.all([...servers].map(stop));
+  await (await browser)?.close();
+  browser = undefined;
+  for (const folder of folders) rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
+  const errors = pageErrors.splice(0);
+  if (errors.length > 0) throw new Error(`Scripts failed in the opened pages:\n${errors.join("\n")}`);
+}
+
+function newFolder(device: Partial<DeviceConfig> = {}): string {
+  const folder = mkdtempSync(join(tmpdir(), "tavrenly-"));
+  folders.add(folder);
+  for (const name of ["data", "home"]) mkdirSync(join(folder, name));
+  const config = { withoutAccount: true, ownerToken: newOwnerToken(), ...device };
+  writeFileSync(join(folder, "data/device.json"), JSON.stringify(config));
+  return folder;
+}
+
+/** The address that the server prints once it answers. */
+async function addressOf(server: ChildProcess): Promise<string> {
+  const printed: string[] = [];
+  for await (const line of createInterface(server.stdout!)) {
+    printed.push(line);
+    const address = /listens on (http\S+)/.exec(line)?.[1];
+    if (!address) continue;
+    server.stdout!.resume();
+    return address;
+  }
+  throw new Error(`The server stopped while starting.\n${printed.join("\n")}`);
+}
+
+async function stop(server: ChildProcess) {
+  servers.delete(server);
+  if (server.exitCode !== null || server.signalCode !== null) return;
+  const exit = once(server, "exit");
+  server.kill();
+  await exit;
+}
+
+/** Waits until the page has taken over from the server's markup: what is clicked from then on counts. */
+async function answersInput(page: Page) {
+  await page.waitForFunction(
+    () =>
+      !document.querySelector("script[src*='/_next/']") ||
+      Object.keys(document).some((key) => key.startsWith("__reactContainer")),
+  );
+}

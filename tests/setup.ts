@@ -1,0 +1,4 @@
+import { afterAll } from "vitest";
+import { stopApps } from "./app.ts";
+
+afterAll(stopApps);

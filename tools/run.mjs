@@ -1,0 +1,53 @@
+// Every npm script comes in here. It may run on any Node from 20 with nothing installed, so it is plain
+// JavaScript without packages: it installs what is missing and goes on with the Node the project brings.
+import { spawn, spawnSync } from "node:child_process";
+import { existsSync, readFileSync } from "node:fs";
+import { join } from "node:path";
+
+const root = join(import.meta.dirname, "..");
+const windows = process.platform === "win32";
+const ownNode = join(root, "node_modules/node/bin", windows ? "node.exe" : "node");
+const [command, ...args] = process.argv.slice(2);
+
+if (!installed()) install();
+if (Number.parseInt(process.versions.node, 10) >= 24) {
+  const tool = await import(`./${command}.ts`);
+  await tool.default(args);
+} else {
+  const child = spawn(ownNode, process.argv.slice(1), { stdio: "inherit" });
+  // The terminal sends its Ctrl+C to both; the child decides when to stop.
+  process.on("SIGINT", () => {});
+  process.on("SIGTERM", () => child.kill());
+  child.on("exit", (code) => process.exit(code ?? 1));
+}
+
+/** npm keeps its own record of what lies in `node_modules`: it must hold every package of the lock file. */
+function installed() {
+  const record = join(root, "node_modules/.package-lock.json");
+  if (!existsSync(record) || !existsSync(ownNode)) return false;
+  const wanted = packagesOf(join(root, "package-lock.json"));
+  const present = packagesOf(record);
+  return Object.entries(wanted).every(
+    ([path, entry]) => path === "" || entry.optional || present[path]?.version === entry.version,
+  );
+}
+
+function packagesOf(lockFile) {
+  return JSON.parse(readFileSync(lockFile, "utf8")).packages;
+}
+
+function install() {
+  console.log("Installing packages. This takes a minute the first time.");
+  // Older versions of npm would compile the database driver, which ships its binaries: only the package
+  // that brings Node runs its install script.
+  npm("ci", "--ignore-scripts", "--no-audit", "--no-fund", "--loglevel=error");
+  npm("rebuild", "node", "--loglevel=error");
+}
+
+function npm(...args) {
+  const { status, error } = process.env.npm_execpath
+    ? spawnSync(process.execPath, [process.env.npm_execpath, ...args], { cwd: root, stdio: "inherit" })
+    : spawnSync("npm", args, { cwd: root, stdio: "inherit", shell: windows });
+  if (error) throw error;
+  if (status !== 0) process.exit(status ?? 1);
+}

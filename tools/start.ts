@@ -1,0 +1,7 @@
+import { buildWhenChanged } from "./build.ts";
+
+/** `npm start`: the planner's server in this process, built first when its sources changed. */
+export default async function start() {
+  buildWhenChanged();
+  await import("../server/main.ts");
+}
