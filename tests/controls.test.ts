@@ -8,6 +8,7 @@ import { launchBrowser } from "../tools/browser.ts";
 /* The shared controls on a page of their own, in a real browser. */
 
 let server: Awaited<ReturnType<typeof createViteServer>>;
+let address: string;
 let browser: Browser;
 let page: Page;
 
@@ -21,6 +22,7 @@ beforeAll(async () => {
     server: { host: "127.0.0.1", port: 0, hmr: false, watch: null, fs: { strict: false } },
   });
   await server.listen();
+  address = server.resolvedUrls!.local[0]!;
   browser = await launchBrowser();
   page = await browser.newPage({ viewport: { width: 1000, height: 700 }, hasTouch: true });
 });
@@ -31,7 +33,7 @@ afterAll(async () => {
 });
 
 beforeEach(async () => {
-  await page.goto(server.resolvedUrls!.local[0]!);
+  await page.goto(address);
   await button("Display").waitFor();
 });
 
@@ -162,4 +164,54 @@ test("a picker hands over its choices once, at most as many as allowed", async (
   expect(await page.getByRole("option").allTextContents()).toEqual(["Atlas"]);
   await page.getByLabel("Search needs").fill("a printer");
   expect(await page.getByRole("option").allTextContents()).toEqual(["a printerAdd custom value"]);
+});
+
+test("a theme holds in every window, follows the system where asked to, and is told to the desktop", async () => {
+  const context = await browser.newContext({ colorScheme: "dark" });
+  await context.addInitScript(() => {
+    const told: string[] = [];
+    Object.assign(window, {
+      told,
+      tavrenlyDesktop: { setTheme: (...theme: string[]) => told.push(theme.join()) },
+    });
+  });
+  const [first, second] = [await context.newPage(), await context.newPage()];
+  await first.goto(address);
+  await second.goto(address);
+  const shown = (window: Page) => window.locator("html").getAttribute("data-theme");
+  const toggle = (to: string) => first.getByRole("button", { name: `Switch to ${to} mode` });
+
+  await second.getByRole("button", { name: "System" }).click();
+  await first.getByRole("button", { name: "System", pressed: true }).waitFor();
+  await first.emulateMedia({ colorScheme: "light" });
+  await toggle("dark").click();
+  await toggle("light").waitFor();
+  await first.emulateMedia({ colorScheme: "dark" });
+  await first.emulateMedia({ colorScheme: "light" });
+
+  expect([await shown(first), await shown(second)]).toEqual(["dark", "dark"]);
+  const told = await first.evaluate(() => (window as unknown as { told: string[] }).told);
+  expect(told).toEqual(["dark,dark", "dark,system", "light,system", "dark,dark"]);
+  await context.close();
+});
+
+test("a toast stays for 3.5 seconds, a failure for 6", async () => {
+  const context = await browser.newContext();
+  await context.clock.install();
+  const later = await context.newPage();
+  await later.goto(address);
+  await later.getByRole("button", { name: "Display" }).waitFor();
+  await later.evaluate(() => {
+    for (const kind of ["info", "error", "other"]) {
+      window.dispatchEvent(new CustomEvent("ombrisk:toast", { detail: { text: kind, kind } }));
+    }
+  });
+  const toasts = later.getByRole("status");
+  await toasts.nth(2).waitFor();
+  expect(await toasts.allTextContents()).toEqual(["info", "error", "other"]);
+  await later.clock.runFor(3_600);
+  expect(await toasts.allTextContents()).toEqual(["error"]);
+  await later.clock.runFor(2_500);
+  expect(await toasts.count()).toBe(0);
+  await context.close();
 });

@@ -3,6 +3,7 @@ import { createRoot } from "react-dom/client";
 import { ConfirmDialog, Dialog } from "../../ui/shell/dialog.tsx";
 import { Picker } from "../../ui/shell/picker.tsx";
 import { Popover, PopoverItem, usePopover } from "../../ui/shell/popover.tsx";
+import { ThemeSelector, ThemeSync, ThemeToggle } from "../../ui/shell/theme.tsx";
 import { Button, Menu, Toaster, toast } from "../../ui/shell/ui.tsx";
 import "../../ui/shell/theme.css";
 
@@ -89,6 +90,9 @@ function Page() {
           It can't be brought back.
         </ConfirmDialog>
       )}
+      <ThemeSelector />
+      <ThemeToggle />
+      <ThemeSync />
       <Toaster />
     </main>
   );
