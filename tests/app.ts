@@ -28,8 +28,6 @@ type WindowOptions = {
   height?: number;
 };
 
-export type App = Awaited<ReturnType<typeof startApp>>;
-
 const servers = new Set<ChildProcess>();
 const folders = new Set<string>();
 const pageErrors: string[] = [];

@@ -1,27 +1,29 @@
-import { spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import { globSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join, relative } from "node:path";
+import { runPackage } from "./packages.ts";
 
 const root = join(import.meta.dirname, "..");
 const stamp = join(root, "server/.next/sources.sha256");
 
 /** `npm run build`: builds the server's pages, changed or not. */
-export default function build() {
+export default async function build() {
   const sources = sourcesDigest();
   rmSync(stamp, { force: true });
-  const next = join(root, "node_modules/next/dist/bin/next");
-  const { status } = spawnSync(process.execPath, [next, "build", "server"], {
-    cwd: root,
-    stdio: "inherit",
-    env: { ...process.env, NODE_ENV: "production", NEXT_TELEMETRY_DISABLED: "1" },
+  console.log("Building the pages.");
+  const { succeeded, output } = await runPackage(["next/dist/bin/next", "build", "server"], {
+    quiet: true,
+    env: { NODE_ENV: "production", NEXT_TELEMETRY_DISABLED: "1" },
   });
-  if (status !== 0) process.exit(status ?? 1);
+  if (!succeeded) {
+    console.error(output);
+    process.exit(1);
+  }
   writeFileSync(stamp, sources);
 }
 
-export function buildWhenChanged() {
-  if (builtSources() !== sourcesDigest()) build();
+export async function buildWhenChanged() {
+  if (builtSources() !== sourcesDigest()) await build();
 }
 
 function builtSources() {

@@ -32,7 +32,7 @@ export default async function look(args: string[]) {
   const [path] = positionals;
   if (!path) return console.log(USAGE);
 
-  buildWhenChanged();
+  await buildWhenChanged();
   try {
     const app = await startApp({ seed: values.seed === "empty" ? "empty" : "sample" });
     const page = await app.open(path, {

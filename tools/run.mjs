@@ -9,6 +9,12 @@ const windows = process.platform === "win32";
 const ownNode = join(root, "node_modules/node/bin", windows ? "node.exe" : "node");
 const [command, ...args] = process.argv.slice(2);
 
+// npm's shell ends without handing a stop signal on, and then nobody is left who could stop this program.
+if (process.env.npm_lifecycle_event) {
+  const shell = process.ppid;
+  setInterval(() => process.ppid === shell || process.kill(process.pid, "SIGTERM"), 500).unref();
+}
+
 if (!installed()) install();
 if (Number.parseInt(process.versions.node, 10) >= 24) {
   const tool = await import(`./${command}.ts`);

@@ -2,6 +2,6 @@ import { buildWhenChanged } from "./build.ts";
 
 /** `npm start`: the planner's server in this process, built first when its sources changed. */
 export default async function start() {
-  buildWhenChanged();
+  await buildWhenChanged();
   await import("../server/main.ts");
 }

@@ -1,0 +1,30 @@
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { join } from "node:path";
+
+const root = join(import.meta.dirname, "..");
+
+type Outcome = { succeeded: boolean; output: string };
+
+/** Runs a program of an installed package, given by its file in `node_modules`. With `quiet` it prints nothing. */
+export async function runPackage(
+  [program, ...args]: string[],
+  { quiet = false, env = {} }: { quiet?: boolean; env?: Record<string, string> } = {},
+): Promise<Outcome> {
+  const child = spawn(process.execPath, [join(root, "node_modules", program!), ...args], {
+    cwd: root,
+    stdio: quiet ? ["ignore", "pipe", "pipe"] : "inherit",
+    env: { ...process.env, ...env },
+  });
+  let output = "";
+  for (const stream of [child.stdout, child.stderr]) {
+    stream?.setEncoding("utf8").on("data", (text: string) => {
+      output += text;
+    });
+  }
+  const stop = () => child.kill();
+  process.once("SIGTERM", stop);
+  const [code] = await once(child, "close");
+  process.off("SIGTERM", stop);
+  return { succeeded: code === 0, output };
+}
