@@ -12,6 +12,7 @@ import { strings } from "../../domain/text.ts";
 import type { Subtask, Task, TaskEdge } from "../../domain/types.ts";
 import type { TaskFilter, TaskInput, TaskPatch } from "../contract.ts";
 import { db } from "../db.ts";
+import { listAreas } from "./areas.ts";
 import { IN_LIST, pickColumns, updateRow } from "./core.ts";
 import { frozen, keptEdges, keptTasks } from "./plan.ts";
 import { getProject } from "./projects.ts";
@@ -70,8 +71,8 @@ export function createTask(input: TaskInput): Task {
 
 /** The number after the largest that the prefix has now: a deleted last task gives its number back. */
 function nextKey(areaId: string | null): string {
-  const area = areaId && db().one<{ key: string }>("SELECT key FROM areas WHERE id = ?", areaId);
-  const prefix = areaId ? (area ? area.key : "TSK") : "INB";
+  const area = areaId ? listAreas().find(({ id }) => id === areaId) : { key: "INB" };
+  const prefix = area?.key ?? "TSK";
   const numbers = keptTasks(readTasks)
     .filter((task) => task.key.toUpperCase().startsWith(`${prefix}-`))
     .map((task) => Number(task.key.split("-")[1]) || 0);
@@ -195,7 +196,7 @@ function readTasks(ids?: number[]): Task[] {
     ...list,
   );
   for (const row of subtaskRows) {
-    const subtask = { ...row, done: row.done === 1 };
+    const subtask = frozen({ ...row, done: row.done === 1 });
     const others = subtasks.get(row.taskId);
     if (others) others.push(subtask);
     else subtasks.set(row.taskId, [subtask]);
@@ -214,6 +215,7 @@ function readTasks(ids?: number[]): Task[] {
   return taskRows.map((row) =>
     frozen({
       ...row,
+      description: row.description ?? "",
       plannedTime: row.plannedDate && row.plannedTime,
       repeat: repeatOf(row.repeat),
       labels: textList(row.labels),
