@@ -28,6 +28,8 @@ type WindowOptions = {
   height?: number;
 };
 
+export type App = Awaited<ReturnType<typeof startApp>>;
+
 const servers = new Set<ChildProcess>();
 const folders = new Set<string>();
 const pageErrors: string[] = [];
