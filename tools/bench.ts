@@ -36,7 +36,9 @@ export default async function bench(names: string[]) {
       for (const { name, run, least } of await measurements(app)) {
         const [taken, floor] = [await times(run), await times(least)];
         const figures = [median(taken), Math.max(...taken), median(floor)];
-        console.log(name.padEnd(42) + figures.map((ms) => `${ms.toFixed(1)} ms`.padStart(10)).join(""));
+        console.log(
+          name.padEnd(42) + figures.map((ms) => `${ms.toFixed(ms < 1 ? 3 : 1)} ms`.padStart(10)).join(""),
+        );
       }
     }
   } finally {

@@ -1,11 +1,30 @@
-import { db } from "../../server/store/db.ts";
+import { db, localDbPath } from "../../server/store/db.ts";
 import { store } from "../../server/store/facade.ts";
+import { Connection } from "../../server/store/sqlite.ts";
 import type { Measurements } from "../bench.ts";
 
 const rows = (sql: string) => () => db().all(sql);
 
+/** What is kept in memory doesn't count after this. */
+function writeAsAnotherProcess(): void {
+  otherProcess ??= new Connection(localDbPath());
+  otherProcess.run("REPLACE INTO meta (key, value) VALUES ('bench', ?)", String(performance.now()));
+}
+let otherProcess: Connection | undefined;
+
 const measurements: Measurements = () => [
-  { name: "all tasks", run: () => store.listTasks(), least: rows("SELECT * FROM tasks") },
+  {
+    name: "all tasks, from the file",
+    run: () => {
+      writeAsAnotherProcess();
+      return store.listTasks();
+    },
+    least: () => {
+      writeAsAnotherProcess();
+      return [db().all("SELECT * FROM tasks"), db().all("SELECT * FROM subtasks")];
+    },
+  },
+  { name: "all tasks, again", run: () => store.listTasks(), least: rows("SELECT * FROM tasks") },
   {
     name: "one task",
     run: () => store.getTask(5000),
