@@ -6,7 +6,7 @@ import type { Connection } from "./sqlite.ts";
 
 /** For tests: from here on the store works as in a server that has just started on this data folder. */
 export function freshStart({
-  folder = mkdtempSync(join(tmpdir(), "tavrenly-")),
+  folder = mkdtempSync(join(tmpdir(), "store-")),
   seed = "empty",
 }: {
   folder?: string;
