@@ -5,13 +5,20 @@ const env = { TZ: "Europe/Warsaw" };
 export default defineConfig({
   test: {
     projects: [
-      { test: { name: "unit", include: ["{server,ui,desktop,platform,tools}/**/*.test.{ts,tsx}"], env } },
+      {
+        test: {
+          name: "unit",
+          include: ["{server,ui,desktop,platform,tools}/**/*.test.{ts,tsx}"],
+          env,
+          globalSetup: "tests/temp-folder.ts",
+        },
+      },
       {
         test: {
           name: "e2e",
           include: ["tests/**/*.test.ts"],
           env,
-          globalSetup: "tests/global-setup.ts",
+          globalSetup: ["tests/temp-folder.ts", "tests/build.ts"],
           setupFiles: "tests/setup.ts",
           testTimeout: 60_000,
           hookTimeout: 60_000,

@@ -3,8 +3,9 @@
 import { spawn, spawnSync } from "node:child_process";
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
+import { fileURLToPath } from "node:url";
 
-const root = join(import.meta.dirname, "..");
+const root = fileURLToPath(new URL("..", import.meta.url));
 const windows = process.platform === "win32";
 const ownNode = join(root, "node_modules/node/bin", windows ? "node.exe" : "node");
 const [command, ...args] = process.argv.slice(2);
@@ -16,7 +17,7 @@ if (process.env.npm_lifecycle_event) {
 }
 
 if (!installed()) install();
-if (Number.parseInt(process.versions.node, 10) >= 24) {
+if (process.versions.node === projectNodeVersion()) {
   const tool = await import(`./${command}.ts`);
   await tool.default(args);
 } else {
@@ -25,6 +26,10 @@ if (Number.parseInt(process.versions.node, 10) >= 24) {
   process.on("SIGINT", () => {});
   process.on("SIGTERM", () => child.kill());
   child.on("exit", (code) => process.exit(code ?? 1));
+}
+
+function projectNodeVersion() {
+  return JSON.parse(readFileSync(join(root, "node_modules/node/package.json"), "utf8")).version;
 }
 
 /** npm keeps its own record of what lies in `node_modules`: it must hold every package of the lock file. */
