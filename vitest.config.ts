@@ -18,7 +18,7 @@ export default defineConfig({
           name: "e2e",
           include: ["tests/**/*.test.ts"],
           env,
-          globalSetup: ["tests/temp-folder.ts", "tests/build.ts"],
+          globalSetup: ["tests/temp-folder.ts", "tests/prepare.ts"],
           setupFiles: "tests/setup.ts",
           testTimeout: 60_000,
           hookTimeout: 60_000,

@@ -3,9 +3,13 @@ import { existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { type Browser, chromium } from "playwright-core";
 
-/** This machine's Chromium, Chrome or Edge. On Debian as root it is installed when there is none. */
 export async function launchBrowser(): Promise<Browser> {
-  return chromium.launch({ executablePath: installedBrowser() ?? installBrowser() });
+  return chromium.launch({ executablePath: browserProgram() });
+}
+
+/** This machine's Chromium, Chrome or Edge. On Debian as root it is installed when there is none. */
+export function browserProgram(): string {
+  return installedBrowser() ?? installBrowser();
 }
 
 function installedBrowser(): string | undefined {

@@ -1,4 +1,0 @@
-import { buildWhenChanged } from "../tools/build.ts";
-
-/** Once for all test files, also when only one of them is run by hand. */
-export default buildWhenChanged;
