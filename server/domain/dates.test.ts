@@ -4,6 +4,7 @@ import {
   dayDiff,
   dueInfo,
   fmtDay,
+  fmtSpan,
   hhmm,
   mondayOf,
   parseLocal,
@@ -100,4 +101,16 @@ test("a due date says how far away it is, in both languages", () => {
   expect(dueInfo("2026-03-04", now, "pl")?.text).toBe("Wczoraj");
   expect(dueInfo(null, now)).toBe(null);
   expect([fmtDay("2026-01-05"), fmtDay("2026-01-05", "pl")]).toEqual(["Mon, 5 Jan", "pon., 5 sty"]);
+});
+
+test("a length of time rounds to the unit that people would say", () => {
+  const cases = {
+    0: "1 s",
+    59499: "59 s",
+    59500: "1 min",
+    2700000: "45 min",
+    3600000: "1 h",
+    5430000: "1 h 31 min",
+  };
+  for (const [ms, words] of Object.entries(cases)) expect(fmtSpan(Number(ms))).toBe(words);
 });

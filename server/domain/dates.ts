@@ -79,6 +79,15 @@ export function parseTime(typed: string): string | null {
   return hours > 23 || minutes > 59 ? null : hhmm(hours * 60 + minutes);
 }
 
+/** A length of time in words that are the same in every language: 40 s, 45 min, 1 h 30 min. */
+export function fmtSpan(ms: number): string {
+  if (ms < 59_500) return `${Math.max(1, Math.round(ms / 1000))} s`;
+  const minutes = Math.round(ms / 60_000);
+  if (minutes < 60) return `${minutes} min`;
+  const rest = minutes % 60;
+  return `${Math.floor(minutes / 60)} h${rest ? ` ${rest} min` : ""}`;
+}
+
 export const fmtTime = (text: string) => toDateTimeStr(parseLocal(text)).slice(-5);
 
 /** Mon, 5 Jan */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { cut, oneLine, strings } from "./text.ts";
+import { cut, oneLine, sameText, strings } from "./text.ts";
 
 test("a cut never leaves half an emoji, nor a NUL", () => {
   const cases: [text: string, max: number, kept: string][] = [
@@ -20,4 +20,5 @@ test("any value becomes one line", () => {
   expect(oneLine(12, 10)).toBe("");
   expect(strings(["a", 1, null, "b"])).toEqual(["a", "b"]);
   expect(strings("a")).toEqual([]);
+  expect([sameText(" It\u00a0 works ", "it Works"), sameText("It works", "Itworks")]).toEqual([true, false]);
 });

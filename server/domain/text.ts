@@ -26,3 +26,9 @@ export function printable(value: unknown, max: number): string {
 export function strings(value: unknown): string[] {
   return Array.isArray(value) ? value.filter((item) => typeof item === "string") : [];
 }
+
+/** Whether two texts differ at most in their case and white space. */
+export function sameText(one: string, other: string): boolean {
+  const plain = (text: string) => text.toLowerCase().replace(/\s+/g, " ").trim();
+  return plain(one) === plain(other);
+}
