@@ -1,4 +1,10 @@
-import { expect, test } from "vitest";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
+import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { get } from "node:http";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { expect, onTestFinished, test } from "vitest";
 import { startApp } from "./app.ts";
 
 test("the address for the first visit unlocks a browser, and nothing else does", async () => {
@@ -10,4 +16,56 @@ test("the address for the first visit unlocks a browser, and nothing else does",
   expect([unlocked.status, unlocked.headers.get("location")]).toEqual([307, "/today"]);
   const cookie = unlocked.headers.getSetCookie()[0]!.split(";")[0]!;
   expect((await fetch(`${app.url}/today`, { headers: { cookie } })).status).not.toBe(401);
+});
+
+test("a request reaches the guard with its host and path as they were sent", async () => {
+  const app = await startApp({ seed: "empty" });
+  const status = async (path: string, host = "LOCALHOST") => {
+    const [response] = await once(get(new URL(path, app.url), { headers: { host } }), "response");
+    response.resume();
+    return response.statusCode;
+  };
+  expect(await status("/api/health")).toBe(200);
+  expect(await status("/api/health", "127.0.0.1.example.com")).toBe(403);
+  expect([401, 308]).not.toContain(await status("/api/mcp/"));
+  expect([await status("/api/mcp/x"), await status("/sw.js/x"), await status("/brand")]).toEqual([
+    401, 401, 401,
+  ]);
+
+  const manifest = await fetch(`${app.url}/manifest.webmanifest`);
+  const [icon] = (await manifest.json()).icons;
+  expect((await fetch(new URL(icon.src, app.url))).headers.get("content-type")).toBe("image/png");
+  expect(manifest.headers.has("content-security-policy")).toBe(false);
+});
+
+test("the server proves that it knows the window key, which a hosted one doesn't have", async () => {
+  const key = "0123456789abcdef0123456789abcdef";
+  const [own, hosted] = await Promise.all([
+    startApp({ seed: "empty", env: { OMBRISK_UI_SECRET: key } }),
+    startApp({ seed: "empty", env: { OMBRISK_UI_SECRET: key, OMBRISK_MODE: "web", HOSTNAME: "127.0.0.1" } }),
+  ]);
+  expect(await (await fetch(`${own.url}/api/health?proof=abc`)).json()).toMatchObject({
+    proof: "a60c859a6827c5ea576a48d8d368672fbfe4667c6a927428284a0cb3859cc1d6",
+  });
+  expect(await (await fetch(`${hosted.url}/api/health?proof=abc`)).json()).not.toHaveProperty("proof");
+
+  const page = await fetch(`${hosted.url}/today?task=DEV-1`, { redirect: "manual" });
+  expect([page.status, page.headers.get("location")]).toEqual([307, "/login"]);
+  expect(existsSync(join(hosted.folder, "data/ui-key"))).toBe(false);
+});
+
+test("a server ends with the process that started it, however that one ends", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "tavrenly-"));
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  const main = JSON.stringify(join(import.meta.dirname, "../server/main.ts"));
+  const start = `require("child_process").spawn(process.execPath, [${main}], { stdio: ["pipe", "inherit", "inherit"] })`;
+  const parent = spawn(process.execPath, ["-e", start], {
+    stdio: ["ignore", "pipe", "inherit"],
+    env: { ...process.env, PORT: "0", OMBRISK_DB: join(folder, "ombrisk.db"), OMBRISK_EXIT_WITH_PARENT: "1" },
+  });
+  for await (const text of parent.stdout) {
+    if (String(text).includes("listens on")) parent.kill("SIGKILL");
+  }
+  // The server writes to the same output, which ends with the last process that holds it.
+  expect(parent.signalCode).toBe("SIGKILL");
 });

@@ -10,7 +10,7 @@ type Answer = { ok?: boolean; error?: string; message?: string } | null | undefi
 
 const FAILED = "Something went wrong";
 
-function toastOf(answer: Answer, okMessage?: string): Toast | null {
+export function toastOf(answer: Answer, okMessage?: string): Toast | null {
   if (answer?.ok === false) return { text: answer.error || FAILED, kind: "error" };
   const text = answer?.message || okMessage;
   return text ? { text, kind: "info" } : null;
