@@ -1,10 +1,10 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, rmSync } from "node:fs";
+import { existsSync, mkdtempSync } from "node:fs";
 import { get } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, onTestFinished, test } from "vitest";
+import { expect, test } from "vitest";
 import { startApp } from "./app.ts";
 
 test("the address for the first visit unlocks a browser, and nothing else does", async () => {
@@ -56,7 +56,6 @@ test("the server proves that it knows the window key, which a hosted one doesn't
 
 test("a server ends with the process that started it, however that one ends", async () => {
   const folder = mkdtempSync(join(tmpdir(), "tavrenly-"));
-  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
   const main = JSON.stringify(join(import.meta.dirname, "../server/main.ts"));
   const start = `require("child_process").spawn(process.execPath, [${main}], { stdio: ["pipe", "inherit", "inherit"] })`;
   const parent = spawn(process.execPath, ["-e", start], {
