@@ -3,7 +3,9 @@
  *
  * An action is a plain async function: its arguments come from the page as JSON (an undefined one as null) and
  * are checked by hand, its answer goes back as JSON, and what it throws reaches the user as an error toast. The
- * route has run `guardAction` before. An answer given through `refreshAndAnswer` makes the page read its data again; one with
- * `redirect` opens that page instead.
+ * route has run `guardAction` before.
+ *
+ * An answer given through `refreshAndAnswer` makes the page read its data again; one with `redirect` opens that
+ * page instead.
  */
 export const plannerActions = {};
