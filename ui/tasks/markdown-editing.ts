@@ -1,0 +1,128 @@
+import { defaultKeymap, history, historyKeymap } from "@codemirror/commands";
+import { markdown, markdownLanguage } from "@codemirror/lang-markdown";
+import { HighlightStyle, syntaxHighlighting } from "@codemirror/language";
+import { Annotation, Compartment, EditorSelection, type StateCommand } from "@codemirror/state";
+import { EditorView, keymap, placeholder } from "@codemirror/view";
+import { tags } from "@lezer/highlight";
+import { openLinks, showLiveMarks } from "./live-marks.ts";
+
+/* The editor behind `MarkdownEditor`: large, so pages load it apart. */
+
+export type Wording = { label: string; placeholder?: string; linkTitle: string };
+
+type EditorOptions = {
+  text: string;
+  wording: Wording;
+  onChange: (text: string) => void;
+  onBlur: () => void;
+};
+
+export type Editor = ReturnType<typeof startEditor>;
+
+/** The owner has this text already. */
+const fromOwner = Annotation.define<boolean>();
+
+export function startEditor(parent: HTMLElement, { text, wording, onChange, onBlur }: EditorOptions) {
+  const worded = new Compartment();
+  const view = new EditorView({
+    parent,
+    doc: text,
+    extensions: [
+      history(),
+      keymap.of([
+        { key: "Mod-b", run: wrapWith("**"), stopPropagation: true },
+        { key: "Mod-i", run: wrapWith("*"), stopPropagation: true },
+        ...historyKeymap,
+        // The form around the editor is sent with it.
+        ...defaultKeymap.filter(({ key }) => key !== "Mod-Enter"),
+      ]),
+      markdown({ base: markdownLanguage, completeHTMLTags: false }),
+      syntaxHighlighting(highlights),
+      worded.of(inWords(wording)),
+      look,
+      EditorView.lineWrapping,
+      openLinks,
+      EditorView.updateListener.of((update) => {
+        const typed = update.transactions.some((part) => part.docChanged && !part.annotation(fromOwner));
+        if (typed) onChange(update.state.doc.toString());
+        if (update.focusChanged && !update.view.hasFocus) onBlur();
+      }),
+    ],
+  });
+  return {
+    focusEnd() {
+      view.focus();
+      view.dispatch({ selection: EditorSelection.cursor(view.state.doc.length) });
+    },
+    setText(next: string) {
+      const changes = difference(view.state.doc.toString(), next.replace(/\r\n?/g, "\n"));
+      if (changes) view.dispatch({ changes, annotations: fromOwner.of(true) });
+    },
+    setWording: (next: Wording) => view.dispatch({ effects: worded.reconfigure(inWords(next)) }),
+    destroy: () => view.destroy(),
+  };
+}
+
+/** What to replace, as little as possible: the cursor stays at its words. */
+function difference(old: string, next: string) {
+  if (old === next) return null;
+  const shorter = Math.min(old.length, next.length);
+  let from = 0;
+  while (from < shorter && old[from] === next[from]) from++;
+  let same = 0;
+  while (same < shorter - from && old.at(-1 - same) === next.at(-1 - same)) same++;
+  return { from, to: old.length - same, insert: next.slice(from, next.length - same) };
+}
+
+const inWords = ({ label, placeholder: empty, linkTitle }: Wording) => [
+  showLiveMarks(linkTitle),
+  EditorView.contentAttributes.of({ "aria-label": label, "aria-multiline": "true" }),
+  empty ? placeholder(empty) : [],
+];
+
+const wrapWith =
+  (mark: string): StateCommand =>
+  ({ state, dispatch }) => {
+    const changes = state.changeByRange(({ from, to }) => ({
+      changes: [
+        { from, insert: mark },
+        { from: to, insert: mark },
+      ],
+      range: EditorSelection.range(from + mark.length, to + mark.length),
+    }));
+    dispatch(state.update(changes, { userEvent: "input", scrollIntoView: true }));
+    return true;
+  };
+
+const highlights = HighlightStyle.define([
+  { tag: tags.heading, fontWeight: "500", color: "var(--fg2)" },
+  { tag: tags.strong, fontWeight: "600", color: "var(--fg2)" },
+  { tag: tags.emphasis, fontStyle: "italic" },
+  { tag: tags.processingInstruction, color: "var(--dim)" },
+]);
+
+const mono = { fontFamily: "var(--font-mono)", fontSize: "var(--text-code)" };
+
+const look = EditorView.theme({
+  "&": { color: "inherit", background: "none" },
+  "&.cm-focused": { outline: "none" },
+  ".cm-scroller": { fontFamily: "inherit", lineHeight: "inherit", overflow: "visible" },
+  ".cm-content": { padding: "0", caretColor: "var(--fg)" },
+  ".cm-line": { padding: "0" },
+  ".cm-placeholder": { color: "var(--dim)" },
+  ".md-code": {
+    ...mono,
+    padding: "1px 4px",
+    borderRadius: "var(--radius-mark)",
+    background: "var(--mark-tint)",
+  },
+  ".md-code-line": { ...mono, paddingLeft: "12px", background: "var(--raised)" },
+  ".md-quote-line": { paddingLeft: "12px", boxShadow: "inset 2px 0 var(--line2)", color: "var(--mut)" },
+  ".md-bullet": { display: "inline-block", width: "0.6em", color: "var(--dim)" },
+  ".md-link": {
+    textDecoration: "underline",
+    textDecorationColor: "var(--faint)",
+    textUnderlineOffset: "3px",
+    color: "var(--fg2)",
+  },
+});
