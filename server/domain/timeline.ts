@@ -1,0 +1,200 @@
+/* not translated */
+import {
+  addDaysStr,
+  dateOnly,
+  dayDiff,
+  fmtShort,
+  minutesOf,
+  parseLocal,
+  timeOf,
+  toDateStr,
+} from "./dates.ts";
+import { AGENT_LABEL, isLiveSession } from "./labels.ts";
+import { type HeldOutcomes, holdsUp } from "./next-task.ts";
+import { lengthOf, type TimeBlock } from "./planner.ts";
+import { formatDate } from "./translate.ts";
+import type { Project, Session, Settings, Task, TaskEdge } from "./types.ts";
+
+/** Minutes by day; a day without any has no entry. */
+export type DayLoads = Record<string, { planned: number; done: number }>;
+
+/** Each task's newest session, by the task's id. */
+export type LatestSessions = Record<number, Session>;
+
+export type ProjectStats = { done: number; total: number; started: boolean };
+
+export type TaskState = {
+  text: string;
+  /** For narrow places. */
+  short: string;
+  tone: "done" | "running" | "waiting" | "active" | "next" | "queued" | "idle";
+};
+
+const FARTHEST_PLAN = 400;
+
+/** How many days from today on are planned for a range of `span` days; none when it ends before today. */
+export function daysToPlan(from: string, span: number, now: Date): number {
+  return Math.max(0, Math.min(FARTHEST_PLAN, dayDiff(toDateStr(now), addDaysStr(from, span))));
+}
+
+/** The planner's blocks on their days, and what the user finished from the day `from` up to yesterday. */
+export function loadsByDay(
+  blocks: readonly TimeBlock[],
+  tasks: readonly Task[],
+  from: string,
+  now: Date,
+): DayLoads {
+  const loads: DayLoads = {};
+  const add = (day: string, kind: "planned" | "done", minutes: number) => {
+    if (minutes <= 0) return;
+    loads[day] ??= { planned: 0, done: 0 };
+    loads[day][kind] += minutes;
+  };
+  for (const block of blocks) add(dateOnly(block.start), "planned", lengthOf(block));
+  const today = toDateStr(now);
+  for (const { status, completedAt, agent, estimateMin } of tasks) {
+    if (status !== "done" || !completedAt || (agent && agent !== "human")) continue;
+    const day = dateOnly(completedAt);
+    if (day >= from && day < today) add(day, "done", estimateMin);
+  }
+  return loads;
+}
+
+/** Takes the sessions newest first, as the stores list them. */
+export function latestSessions(sessions: readonly Session[]): LatestSessions {
+  const latest: LatestSessions = {};
+  for (const session of sessions) latest[session.taskId] ??= session;
+  return latest;
+}
+
+/** Counts each project's tasks, canceled ones aside. */
+export function projectStats(
+  projects: readonly Project[],
+  tasks: readonly Task[],
+): Record<string, ProjectStats> {
+  const stats = new Map(projects.map(({ id }) => [id, { done: 0, total: 0, started: false }]));
+  for (const { projectId, status } of tasks) {
+    const project = projectId !== null && stats.get(projectId);
+    if (!project || status === "canceled") continue;
+    project.total += 1;
+    if (status === "done") project.done += 1;
+    if (status === "done" || status === "progress" || status === "review") project.started = true;
+  }
+  return Object.fromEntries(stats);
+}
+
+export function workdayMinutes({ workStart, workEnd, lunchStart, lunchEnd }: Settings): number {
+  const lunch = minutesOf(lunchEnd) - minutesOf(lunchStart);
+  return Math.max(60, minutesOf(workEnd) - minutesOf(workStart) - lunch);
+}
+
+/** One line for each task that says where it stands. It is English in every language. */
+export function statesByTask(
+  tasks: readonly Task[],
+  latest: LatestSessions,
+  edges: readonly TaskEdge[],
+  held: HeldOutcomes,
+  now: Date,
+): Record<number, TaskState> {
+  const byId = new Map(tasks.map((task) => [task.id, task]));
+  const prerequisites = Map.groupBy(edges, (edge) => edge.toTaskId);
+  const today = toDateStr(now);
+
+  const states: Record<number, TaskState> = {};
+  for (const task of tasks) {
+    states[task.id] =
+      closedState(task, today) ??
+      sessionState(latest[task.id], held, today) ??
+      activeState(task, today) ??
+      dependencyState(task, prerequisites.get(task.id), byId, held) ??
+      openState(task, today);
+  }
+  return states;
+}
+
+function closedState(task: Task, today: string): TaskState | null {
+  if (task.status === "canceled") return { text: "Canceled", short: "Canceled", tone: "done" };
+  if (task.status !== "done") return null;
+  return { text: doneText(task.completedAt, today), short: "Done", tone: "done" };
+}
+
+function doneText(completedAt: string | null, today: string): string {
+  if (!completedAt) return "Done";
+  const days = dayDiff(completedAt, today);
+  if (days === 0) return "Done today";
+  if (days === 1) return "Done yesterday";
+  return `Done ${days < 7 ? weekday(completedAt) : fmtShort(completedAt)}`;
+}
+
+function sessionState(session: Session | undefined, held: HeldOutcomes, today: string): TaskState | null {
+  if (!session) return null;
+  if (isLiveSession(session)) {
+    const agent = AGENT_LABEL[session.agent];
+    return { text: `Running in ${agent}`, short: `${agent}, running`, tone: "running" };
+  }
+  if (session.status !== "finished") return null;
+  const when = relative(session.finishedAt ?? session.startedAt, today);
+  const outcome = held.get(session.taskId);
+  if (outcome === "blocked") {
+    return { text: `Blocked ${when}, needs you`, short: `Blocked ${when}`, tone: "waiting" };
+  }
+  const short = `${outcome === "partial" ? "Partly done" : "Finished"} ${when}`;
+  return { text: `${short}, waiting for you`, short, tone: "waiting" };
+}
+
+function activeState(task: Task, today: string): TaskState | null {
+  if (task.status !== "review" && task.status !== "progress") return null;
+  const text = task.status === "review" ? "In review" : "In progress";
+  return { text, short: dueToday(task, today) ?? text, tone: "active" };
+}
+
+function dependencyState(
+  task: Task,
+  edges: readonly TaskEdge[] | undefined,
+  tasks: ReadonlyMap<number, Task>,
+  held: HeldOutcomes,
+): TaskState | null {
+  if (!edges) return null;
+  const holding = edges.map((edge) => tasks.get(edge.fromTaskId)).filter((from) => holdsUp(from, held));
+  if (holding.length === 0) return { text: "Ready to start", short: "Ready", tone: "next" };
+
+  const keys = holding.map((from) => from.key);
+  if (holding.every((from) => from.status === "review")) {
+    return { text: `When you mark ${list(keys)} done`, short: "Waits for you", tone: "next" };
+  }
+  const prefix = task.key.slice(0, task.key.indexOf("-") + 1);
+  const short = keys.map((key) => (key.startsWith(prefix) ? key.slice(prefix.length) : key));
+  return { text: `Waits for ${list(keys)}`, short: `Waits for ${list(short)}`, tone: "queued" };
+}
+
+function openState(task: Task, today: string): TaskState {
+  if (task.status === "backlog") return { text: "Backlog", short: "Backlog", tone: "idle" };
+  const due = dueToday(task, today);
+  if (due) return { text: due, short: due, tone: "idle" };
+  if (!task.plannedDate) return { text: "Todo", short: "Todo", tone: "idle" };
+  const day = task.plannedDate === today ? "for today" : relative(task.plannedDate, today);
+  return { text: `Planned ${day}`, short: "Planned", tone: "idle" };
+}
+
+function dueToday({ dueDate }: Task, today: string): string | null {
+  const time = timeOf(dueDate);
+  return dueDate && time && dateOnly(dueDate) === today ? `Due ${time}` : null;
+}
+
+/** A date or date-time as near to today as it lies: 14:05, Mon 14:05 or 3 Mar. */
+function relative(date: string, today: string): string {
+  const days = Math.abs(dayDiff(date, today));
+  const time = timeOf(date);
+  if (days === 0) return time ?? "today";
+  if (days >= 7) return fmtShort(date);
+  return time ? `${weekday(date)} ${time}` : weekday(date);
+}
+
+function weekday(date: string): string {
+  return formatDate(parseLocal(date), "EEE");
+}
+
+/** WRK-1, WRK-2 and WRK-3. */
+function list(keys: readonly string[]): string {
+  return keys.length < 2 ? keys.join("") : `${keys.slice(0, -1).join(", ")} and ${keys.at(-1)}`;
+}

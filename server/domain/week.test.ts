@@ -1,0 +1,91 @@
+import { expect, test } from "vitest";
+import { projectOf, SETTINGS, sessionOf, taskOf } from "./test-records.ts";
+import type { Project, TaskStatus } from "./types.ts";
+import { projectTargets, type WeekRequest, weekPlan } from "./week.ts";
+
+const planOf = (request: Partial<WeekRequest>) =>
+  weekPlan({
+    start: "2026-03-09",
+    end: "2026-03-15",
+    now: new Date("2026-03-06T16:00"),
+    tasks: [],
+    events: [],
+    sessions: [],
+    settings: SETTINGS,
+    ...request,
+  });
+
+test("a later week holds what the days before it have no room for", () => {
+  const tasks = [
+    taskOf(21, { dueDate: "2026-03-06", estimateMin: 120 }),
+    taskOf(22, { plannedDate: "2026-03-10" }),
+    taskOf(23, { plannedDate: "2026-03-17" }),
+    taskOf(24, { dueDate: "2026-03-20" }),
+  ];
+  const plan = planOf({ tasks });
+  expect(plan).toMatchObject({ unplaced: [], plannedMinutes: 180, capacityMinutes: 5 * 420, at: "16:00" });
+  expect(plan?.blocks.map(({ taskId, start, end }) => [taskId, start, end])).toEqual([
+    [21, "2026-03-09T09:00", "2026-03-09T10:00"],
+    [24, "2026-03-09T10:10", "2026-03-09T11:10"],
+    [22, "2026-03-10T09:00", "2026-03-10T10:00"],
+  ]);
+});
+
+test("the running week counts from now, and names what concerns it and found no room", () => {
+  const sunday = new Date("2026-03-15T18:00");
+  const tasks = [
+    taskOf(1, { priority: 1 }),
+    taskOf(2, { plannedDate: "2026-03-17", dueDate: "2026-03-14" }),
+    taskOf(3, { dueDate: "2026-03-15T20:00" }),
+    taskOf(4, { dueDate: "2026-03-16" }),
+  ];
+  const plan = planOf({ now: sunday, tasks, sessions: [sessionOf(1)] });
+  expect(plan).toMatchObject({ blocks: [], capacityMinutes: 0 });
+  expect(plan?.unplaced.map((entry) => entry.taskId)).toEqual([3, 1]);
+  expect(planOf({ now: new Date("2026-03-16T00:00") })).toBeNull();
+});
+
+const site = (change: Partial<Project>) =>
+  projectOf("site", { startDate: "2026-03-01", targetDate: "2026-03-31", ...change });
+
+test("a project's health is how far its finished tasks lag behind its days", () => {
+  const tasks = (done: number, total: number) =>
+    Array.from({ length: total + 1 }, (_, id) => {
+      const status: TaskStatus = id === total ? "canceled" : id < done ? "done" : "todo";
+      return taskOf(id, { projectId: "site", status });
+    });
+  const cases: [
+    today: string,
+    done: number,
+    total: number,
+    health: string | null,
+    change?: Partial<Project>,
+  ][] = [
+    ["2026-03-16", 1, 10, "behind"],
+    ["2026-03-16", 2, 10, "risk"],
+    ["2026-03-13", 1, 10, "risk"],
+    ["2026-03-16", 3, 10, "risk"],
+    ["2026-03-16", 5, 10, "ok"],
+    ["2026-03-31", 9, 10, "ok"],
+    ["2026-04-01", 9, 10, "behind"],
+    ["2026-04-01", 10, 10, null],
+    ["2026-02-20", 0, 0, "ok"],
+    ["2026-03-16", 0, 0, "behind"],
+    ["2026-04-01", 0, 0, "behind"],
+    ["2026-03-31", 0, 10, "ok", { startDate: null }],
+    ["2026-03-31", 0, 10, null, { targetDate: null }],
+  ];
+  for (const [today, done, total, health, change = {}] of cases) {
+    const [target] = projectTargets([site(change)], tasks(done, total), today);
+    expect(target?.health ?? null, `${today}, ${done} of ${total}`).toBe(health);
+    if (target) expect(target).toMatchObject({ done, total });
+  }
+
+  const near = [site({ id: "b" }), site({ id: "a" }), site({ id: "c", targetDate: "2026-03-20" })];
+  const listed = projectTargets(near, [], "2026-04-01").map(({ id, daysLeft }) => [id, daysLeft]);
+  expect(listed).toEqual([
+    ["c", -12],
+    ["b", -1],
+    ["a", -1],
+  ]);
+});
