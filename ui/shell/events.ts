@@ -5,7 +5,8 @@ import type { Agent, Doer, EventOccurrence, Surface } from "../../server/domain/
 export type AddDefaults = {
   mode?: "task" | "activity";
   areaId?: string;
-  projectId?: string;
+  /** Null takes it back, where these are laid over others. */
+  projectId?: string | null;
   relatedProjectId?: string;
   plannedDate?: string;
   /** The start of an activity, used when it falls on the planned day. */

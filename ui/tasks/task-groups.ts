@@ -11,7 +11,7 @@ export type TaskGroup = {
   /** Starts folded. */
   folded?: boolean;
   /** What a task added to this group starts with, over what its list gives. */
-  add?: { [Field in keyof AddDefaults]?: AddDefaults[Field] | null };
+  add?: AddDefaults;
 };
 
 export type TaskDisplay = {

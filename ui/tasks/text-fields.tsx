@@ -1,0 +1,72 @@
+import type { KeyboardEvent } from "react";
+import { Icon } from "../shell/icons.tsx";
+import { cx, IconButton } from "../shell/ui.tsx";
+
+type TextProps = {
+  /** The accessible name. */
+  label: string;
+  text: string;
+  write: (text: string) => void;
+  className?: string;
+};
+
+const isEnter = (event: KeyboardEvent) => event.key === "Enter" && !event.nativeEvent.isComposing;
+
+/** One line of words that wraps where it must. Enter leaves it. */
+export function GrowingText({ label, text, write, leave, className }: TextProps & { leave: () => void }) {
+  return (
+    <div className={cx("growing-text", className)} data-text={text}>
+      <textarea
+        aria-label={label}
+        rows={1}
+        value={text}
+        onChange={(event) => write(event.target.value.replace(/\s*[\r\n]+\s*/g, " "))}
+        onBlur={leave}
+        onKeyDown={(event) => {
+          if (!isEnter(event)) return;
+          event.preventDefault();
+          event.currentTarget.blur();
+        }}
+      />
+    </div>
+  );
+}
+
+/** Adds what was typed on Enter. */
+export function AddField({
+  label,
+  placeholder,
+  text,
+  write,
+  add,
+  className,
+}: TextProps & { placeholder: string; add: () => void }) {
+  return (
+    <input
+      aria-label={label}
+      placeholder={placeholder}
+      autoComplete="off"
+      className={className}
+      value={text}
+      onChange={(event) => write(event.target.value)}
+      onKeyDown={(event) => {
+        if (!isEnter(event)) return;
+        event.preventDefault();
+        add();
+      }}
+    />
+  );
+}
+
+/** Shown with the pointer over its row, and always where there is none. */
+export function Remove({ label, onClick }: { label: string; onClick: () => void }) {
+  return (
+    <IconButton
+      label={label}
+      className="-my-0.5 size-small opacity-0 focus-visible:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100"
+      onClick={onClick}
+    >
+      <Icon name="x" size={14} />
+    </IconButton>
+  );
+}
