@@ -1,0 +1,150 @@
+import { expect, test } from "vitest";
+import { normalizePolishDates, parseQuickAdd, parseWhen, type QuickAddResult } from "./parse.ts";
+
+const WEDNESDAY = "2026-03-04T09:00";
+
+const NOTHING: QuickAddResult = {
+  title: "",
+  date: null,
+  hasTime: false,
+  timeOnly: false,
+  priority: null,
+  labels: [],
+  projectQuery: null,
+  durationMin: null,
+  weekly: false,
+  tokens: [],
+};
+
+test("a line comes apart into its pieces, each with its place in the text as typed", () => {
+  const now = new Date(WEDNESDAY);
+  expect(parseQuickAdd("Write report tomorrow !high #Work #docs @Site for 90 min", now)).toEqual({
+    ...NOTHING,
+    title: "Write report",
+    date: "2026-03-05",
+    priority: 2,
+    labels: ["work", "docs"],
+    projectQuery: "site",
+    durationMin: 90,
+    tokens: [
+      { kind: "date", text: "tomorrow", index: 13 },
+      { kind: "priority", text: "!high", index: 22 },
+      { kind: "label", text: "#Work", index: 28 },
+      { kind: "label", text: "#docs", index: 34 },
+      { kind: "project", text: "@Site", index: 40 },
+      { kind: "duration", text: "for 90 min", index: 46 },
+    ],
+  });
+  expect(parseQuickAdd("Spotkanie w piątek o 10:30 przez 2 godz.", now)).toEqual({
+    ...NOTHING,
+    title: "Spotkanie",
+    date: "2026-03-06T10:30",
+    hasTime: true,
+    durationMin: 120,
+    tokens: [
+      { kind: "date", text: "w piątek o 10:30", index: 10 },
+      { kind: "duration", text: "przez 2 godz.", index: 27 },
+    ],
+  });
+  expect(parseQuickAdd("", now)).toEqual(NOTHING);
+});
+
+test("marks count after white space, and the last of several decides", () => {
+  const cases: [typed: string, result: Partial<QuickAddResult>][] = [
+    ["a !1 and !LOW", { title: "a and", priority: 4 }],
+    ["!średni", { title: "", priority: 3 }],
+    ["!5 !highest a!high", { title: "!5 !highest a!high", priority: null }],
+    ["#a#b #Żółty-1", { title: "#b", labels: ["a", "żółty-1"] }],
+    ["#jutro", { labels: ["jutro"], date: null }],
+    ["for 0 min", { durationMin: 0 }],
+    ["na 2,5 godziny", { durationMin: 150 }],
+    ["for 1.25 h przez 20minut", { durationMin: 20, title: "" }],
+    ["for 5 meters", { title: "for 5 meters", durationMin: null }],
+    ["Plan for 2 hours", { title: "Plan", durationMin: 120, date: null }],
+    ["weekly report", { title: "report", weekly: true }],
+    ["Siłownia co tydzień", { title: "Siłownia", weekly: true }],
+    ["biweekly, every weekend", { title: "biweekly, every", weekly: false }],
+  ];
+  for (const [typed, result] of cases) {
+    expect(parseQuickAdd(typed, new Date(WEDNESDAY)), typed).toMatchObject(result);
+  }
+});
+
+test("the first date is taken out of the title, whatever stands around it", () => {
+  const cases: [typed: string, title: string, date: string | null][] = [
+    ["write tomorrow, send friday", "write, send friday", "2026-03-05"],
+    ["Update .env tomorrow", "Update .env", "2026-03-05"],
+    ["Zadzwonić  jutro ...", "Zadzwonić...", "2026-03-05"],
+    ["Dentist friday at 15:30", "Dentist", "2026-03-06T15:30"],
+    ["Tax return 5/6", "Tax return", "2026-05-06"],
+    ["Wizyta 12 marca o 14.15", "Wizyta", "2026-03-12T14:15"],
+    ["Urlop maj", "Urlop", "2026-05-01"],
+    ["You may call", "You may call", null],
+    ["Movie night friday", "Movie night", "2026-03-06"],
+    ["Lunch at 12 eat out", "Lunch eat out", "2026-03-04T12:00"],
+  ];
+  for (const [typed, title, date] of cases) {
+    expect(parseQuickAdd(typed, new Date(WEDNESDAY)), typed).toMatchObject({ title, date });
+  }
+});
+
+test("a title that only speaks of time stays whole", () => {
+  const titles = [
+    "Zrobić według planu",
+    "Kupić 5 w Biedronce",
+    "Podnieść ceny o 20%",
+    "Plan the week",
+    "Raise the timeout to 30 s",
+    "Offsite - 2 days",
+    "Review today's changes",
+    "Notes from last friday",
+    "Morning routine",
+    "Set up 24/7 support",
+  ];
+  for (const title of titles) {
+    expect(parseQuickAdd(title, new Date(WEDNESDAY))).toEqual({ ...NOTHING, title });
+  }
+});
+
+test("a date field reads days and times, from now on", () => {
+  const thursday = "2026-03-05T14:00";
+  const cases: [now: string, typed: string, read: string | null][] = [
+    [thursday, "pojutrze", "2026-03-07 day"],
+    [thursday, "o 15", "2026-03-05 15:00"],
+    [thursday, "10:00", "2026-03-06 10:00"],
+    [thursday, "next fri 9:30", "2026-03-13 09:30 day"],
+    [thursday, "2 weeks", "2026-03-19 day"],
+    [thursday, "hello", null],
+    // Today is still today after noon.
+    [thursday, "5 March", "2026-03-05 day"],
+    [thursday, "w czwartek", "2026-03-05 day"],
+    [thursday, "next thursday", "2026-03-12 day"],
+    [thursday, "thursday 10:00", "2026-03-12 10:00 day"],
+    [thursday, "4 March", "2027-03-04 day"],
+    // Summer time begins on 29 March and ends on 25 October.
+    ["2026-03-05T23:30", "in 24 days", "2026-03-29 day"],
+    ["2026-10-20T00:10", "za 10 dni", "2026-10-30 day"],
+    ["2026-03-28T22:00", "in 10 hours", "2026-03-29 09:00 day"],
+  ];
+  for (const [now, typed, read] of cases) {
+    const found = parseWhen(typed, new Date(now));
+    const parts = found && [found.day, found.time, found.dayGiven && "day"];
+    expect(parts?.filter(Boolean).join(" ") ?? null, `${typed} at ${now}`).toBe(read);
+  }
+});
+
+test("Polish dates are read in English, and lead back to what was typed", () => {
+  const cases: [polish: string, english: string][] = [
+    ["za 1 dzień, za 3 MIESIĄCE", "in 1 days, in 3 months"],
+    ["we wtorek o godzinie 9.15", "tuesday at 9:15"],
+    ["w przyszły piątek, następny tydzień", "next friday, next week"],
+    ["poniedziałek pon poniedziałkowy", "monday mon poniedziałkowy"],
+    ["o 100 zł, ojutro, jutro2", "o 100 zł, ojutro, jutro2"],
+  ];
+  for (const [polish, english] of cases) expect(normalizePolishDates(polish).text).toBe(english);
+
+  const { sourceRange } = normalizePolishDates("Plan: jutro o 9, ok"); // Plan: tomorrow at 9, ok
+  expect(sourceRange(8, 3)).toEqual({ index: 6, text: "jutro" });
+  expect(sourceRange(0, 9)).toEqual({ index: 0, text: "Plan: jutro" });
+  expect(sourceRange(19, 4)).toEqual({ index: 15, text: ", ok" });
+});
