@@ -99,11 +99,12 @@ export function statesByTask(
   const byId = new Map(tasks.map((task) => [task.id, task]));
   const prerequisites = Map.groupBy(edges, (edge) => edge.toTaskId);
   const today = toDateStr(now);
+  const doneOn = doneStates(today);
 
   const states: Record<number, TaskState> = {};
   for (const task of tasks) {
     states[task.id] =
-      closedState(task, today) ??
+      closedState(task, doneOn) ??
       sessionState(latest[task.id], held, today) ??
       activeState(task, today) ??
       dependencyState(task, prerequisites.get(task.id), byId, held) ??
@@ -112,18 +113,30 @@ export function statesByTask(
   return states;
 }
 
-function closedState(task: Task, today: string): TaskState | null {
+function closedState(task: Task, doneOn: ReturnType<typeof doneStates>): TaskState | null {
   if (task.status === "canceled") return { text: "Canceled", short: "Canceled", tone: "done" };
-  if (task.status !== "done") return null;
-  return { text: doneText(task.completedAt, today), short: "Done", tone: "done" };
+  return task.status === "done" ? doneOn(task.completedAt) : null;
 }
 
-function doneText(completedAt: string | null, today: string): string {
-  if (!completedAt) return "Done";
-  const days = dayDiff(completedAt, today);
+/** Most tasks are done, many on one day: a day's state is written once. */
+function doneStates(today: string): (completedAt: string | null) => TaskState {
+  const byDay = new Map<string | null, TaskState>();
+  return (completedAt) => {
+    const day = completedAt && dateOnly(completedAt);
+    const known = byDay.get(day);
+    if (known) return known;
+    const state: TaskState = { text: doneText(day, today), short: "Done", tone: "done" };
+    byDay.set(day, state);
+    return state;
+  };
+}
+
+function doneText(day: string | null, today: string): string {
+  if (!day) return "Done";
+  const days = dayDiff(day, today);
   if (days === 0) return "Done today";
   if (days === 1) return "Done yesterday";
-  return `Done ${days < 7 ? weekday(completedAt) : fmtShort(completedAt)}`;
+  return `Done ${days < 7 ? weekday(day) : fmtShort(day)}`;
 }
 
 function sessionState(session: Session | undefined, held: HeldOutcomes, today: string): TaskState | null {
