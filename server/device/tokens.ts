@@ -47,6 +47,12 @@ export function principalFor(token: string): Principal | null {
   return { kind: "session", sessionId: entry.sessionId, taskId: entry.taskId };
 }
 
+/** Who sends a request, by its bearer token. */
+export function principalOf(headers: Headers): Principal | null {
+  const [, token = ""] = /^Bearer +(\S+)$/i.exec(headers.get("authorization") ?? "") ?? [];
+  return principalFor(token);
+}
+
 function tokensBut(sessionIds: string[]): Record<string, SessionToken> {
   const entries = Object.entries(deviceConfig().sessionTokens);
   return Object.fromEntries(entries.filter(([, { sessionId }]) => !sessionIds.includes(sessionId)));

@@ -51,6 +51,9 @@ export function addDaysStr(text: string, days: number): string {
   return toDateStr(point);
 }
 
+/** 1 for Monday to 7 for Sunday. */
+export const workDayOf = (date: string) => parseLocal(date).getDay() || 7;
+
 /** Local midnight of the Monday on or before the point's day. */
 export function mondayOf(point: Date): Date {
   const daysSince = (point.getDay() + 6) % 7;

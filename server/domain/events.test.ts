@@ -20,6 +20,7 @@ test("a weekly activity falls on its weekday from its first day on", () => {
   expect(days("2026-03-02", "2026-03-08")).toEqual(["2026-03-04T18:00"]);
   expect(days("2026-02-23", "2026-03-01")).toEqual([]);
   expect(days("2026-03-05", "2026-03-18")).toEqual(["2026-03-11T18:00 done", "2026-03-18T18:00"]);
+  expect(days("9999-12-28", "9999-12-31")).toEqual(["9999-12-29T18:00"]);
 });
 
 test("an activity keeps its length past midnight and when the clocks go forward", () => {

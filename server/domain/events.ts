@@ -27,9 +27,11 @@ function weekly(event: CalendarEvent, first: string, last: string): EventOccurre
   const start = parseLocal(event.start);
   const duration = parseLocal(event.end).getTime() - start.getTime();
   const startDay = dateOnly(event.start);
-  const weeks = Math.max(0, Math.ceil(dayDiff(startDay, first) / 7));
+  const weeksUntil = (day: string) => dayDiff(startDay, day) / 7;
   const found: EventOccurrence[] = [];
-  for (let day = addDaysStr(startDay, weeks * 7); day <= last; day = addDaysStr(day, 7)) {
+  // Counted, since days past the year 9999 no longer compare as texts.
+  for (let week = Math.max(0, Math.ceil(weeksUntil(first))); week <= weeksUntil(last); week++) {
+    const day = addDaysStr(startDay, week * 7);
     const from = parseLocal(day);
     from.setHours(start.getHours(), start.getMinutes());
     const to = new Date(from.getTime() + duration);

@@ -1,4 +1,4 @@
-import { addDaysStr, dateOnly, hhmm, minutesOf, parseLocal, timeOf, toDateStr } from "./dates.ts";
+import { addDaysStr, dateOnly, hhmm, minutesOf, timeOf, toDateStr, workDayOf } from "./dates.ts";
 import type { EventOccurrence, Session, Settings, Task } from "./types.ts";
 
 /** A suggested stretch of focus time: the review of a finished agent session, or the user's own work. */
@@ -125,7 +125,7 @@ function freeSlots({ tasks, events, settings, now, days }: PlanRequest): Slot[] 
   const slots: Slot[] = [];
   for (let i = 0; i < days; i++) {
     const day = addDaysStr(today, i);
-    if (!settings.workDays.includes(parseLocal(day).getDay() || 7)) continue;
+    if (!settings.workDays.includes(workDayOf(day))) continue;
     const blocked = [lunch, ...(taken.get(day) ?? [])];
     if (i === 0) blocked.push(past);
     for (const free of blocked.reduce(without, [work])) {

@@ -1,0 +1,37 @@
+import { expect, test } from "vitest";
+import { attentionOf } from "../domain/attention.ts";
+import { store } from "../store/facade.ts";
+import { freshStart } from "../store/fresh-start.ts";
+import { noteAgentActivity, noteClient } from "./signals.ts";
+
+async function newSession() {
+  const { id: taskId } = await store.createTask({ title: "Task" });
+  return (await store.createSession({ taskId, agent: "codex" })).id;
+}
+
+test("the program that an agent runs in is kept once, until it changes", async () => {
+  freshStart();
+  const id = await newSession();
+  await noteClient(id, "claude-code", "2.1.0");
+  await noteClient(id, "claude-code", "2.1.0");
+  await noteClient(id, { name: "none" }, 5);
+  await noteClient(id, " claude-code\n", undefined);
+  expect((await store.sessionEvents(id)).map(({ text }) => text)).toEqual([
+    "Connected from claude-code 2.1.0",
+    "Connected from claude-code",
+  ]);
+});
+
+test("an agent at work no longer waits for the user, but its question does", async () => {
+  freshStart();
+  const id = await newSession();
+  const after = async (kind: string) => {
+    await store.addSessionEvent(id, kind, "Text");
+    await noteAgentActivity(id);
+    const events = await store.sessionEvents(id);
+    return [events.length, events.at(-1)?.text, attentionOf(events)?.kind];
+  };
+  expect(await after("picked_up")).toEqual([1, "Text", undefined]);
+  expect(await after("waiting")).toEqual([3, "Codex is working again", undefined]);
+  expect(await after("question")).toEqual([4, "Text", "question"]);
+});
