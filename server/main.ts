@@ -14,6 +14,8 @@ const { default: next } = await import("next");
 
 const server = createServer(async (request, response) => {
   await prepared;
+  // On this computer an answer is sent sooner than it is compressed.
+  if (host === "127.0.0.1") delete request.headers["accept-encoding"];
   handle(request, response);
 });
 server.once("error", (error: NodeJS.ErrnoException) => {

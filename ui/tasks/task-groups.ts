@@ -43,8 +43,6 @@ export function displayOf(stored: string | null): TaskDisplay {
   return { group, order };
 }
 
-export const isClosed = ({ status }: Pick<Task, "status">) => status === "done" || status === "canceled";
-
 /** The groups as the user wants to see them. The page's own stay as they are. */
 export function shownGroups(groups: readonly TaskGroup[], { group, order }: TaskDisplay): TaskGroup[] {
   const grouped = group === "label" ? byLabel(groups.flatMap(({ tasks }) => tasks)) : groups;

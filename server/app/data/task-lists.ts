@@ -1,0 +1,60 @@
+import type { TaskGroup } from "../../../ui/tasks/task-groups.ts";
+import { isOpenTask } from "../../domain/counts.ts";
+import { dateOnly } from "../../domain/dates.ts";
+import type { Project, Task } from "../../domain/types.ts";
+
+/* Which tasks the list pages show, and under which heads. */
+
+const byText = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0);
+
+const doneLast = (one: Task, other: Task) => Number(one.status === "done") - Number(other.status === "done");
+
+/** Open tasks first, then the most urgent, then the earliest due: one without a due date comes before others. */
+function byUrgency(one: Task, other: Task): number {
+  return (
+    doneLast(one, other) ||
+    (one.priority || 5) - (other.priority || 5) ||
+    byText(one.dueDate ?? "", other.dueDate ?? "")
+  );
+}
+
+/** What matters today, each task once. One that was due and is done stays until the day ends. */
+export function todayGroups(tasks: readonly Task[], today: string): TaskGroup[] {
+  const overdue: Task[] = [];
+  const due: Task[] = [];
+  const planned: Task[] = [];
+  for (const task of tasks) {
+    const day = task.dueDate && dateOnly(task.dueDate);
+    if (isOpenTask(task)) {
+      if (day && day < today) overdue.push(task);
+      else if (day === today) due.push(task);
+      else if (task.plannedDate === today) planned.push(task);
+    } else if (day === today && task.completedAt && dateOnly(task.completedAt) === today) due.push(task);
+  }
+  const add = { plannedDate: today };
+  const groups: TaskGroup[] = [
+    {
+      id: "overdue",
+      name: "Overdue",
+      tone: "danger",
+      tasks: overdue.sort((one, other) => byText(one.dueDate!, other.dueDate!)),
+    },
+    { id: "due", name: "Due today", tasks: due.sort(byUrgency), add },
+    { id: "planned", name: "Planned for today", tasks: planned.sort(byUrgency), add },
+  ];
+  return groups.filter((group) => group.tasks.length > 0);
+}
+
+/** What is about a project without being part of it. */
+export function relatedGroup(areaTasks: readonly Task[], project: Project): TaskGroup {
+  const tasks = areaTasks
+    .filter((task) => task.relatedProjectId === project.id && !task.projectId && task.status !== "canceled")
+    .sort((one, other) => doneLast(one, other) || one.sortOrder - other.sortOrder);
+  return {
+    id: "related",
+    name: "Related",
+    tasks,
+    folded: tasks.every(({ status }) => status === "done"),
+    add: { projectId: null, areaId: project.areaId, relatedProjectId: project.id },
+  };
+}
