@@ -166,6 +166,35 @@ test("a picker hands over its choices once, at most as many as allowed", async (
   expect(await page.getByRole("option").allTextContents()).toEqual(["a printerAdd custom value"]);
 });
 
+test("a day and then a time are chosen in one opening, however long the day takes to be saved", async () => {
+  const sent = page.locator("#dates");
+  await button("Due date").click();
+  await button("Friday 15 March 2030").click();
+  await page.keyboard.type("14:30");
+  await page.mouse.click(900, 500);
+  await page.getByLabel("Type a date").waitFor({ state: "detached" });
+  expect(await sent.textContent()).toBe("2030-03-15, 2030-03-15T14:30");
+});
+
+test("dates are typed in words or walked through by key, and Escape leaves one step at a time", async () => {
+  const line = page.getByLabel("Type a date");
+  await button("Due date").click();
+  await line.fill("o 9.15");
+  await page.getByRole("button", { name: "Sunday 31 March, 09:15" }).waitFor();
+  await press("Escape");
+  expect(await line.inputValue()).toBe("");
+
+  await button("Sunday 31 March 2030").focus();
+  await press("ArrowRight");
+  expect(await focused()).toBe("1");
+  await page.getByText("April 2030").waitFor();
+  await press("Enter", "ArrowDown", "Escape");
+  expect(await page.getByLabel("Time", { exact: true }).inputValue()).toBe("");
+  await press("Escape");
+  expect([await line.count(), await focused()]).toEqual([0, "Due date"]);
+  expect(await page.locator("#dates").textContent()).toBe("2030-04-01");
+});
+
 test("a theme holds in every window, follows the system where asked to, and is told to the desktop", async () => {
   const context = await browser.newContext({ colorScheme: "dark" });
   await context.addInitScript(() => {

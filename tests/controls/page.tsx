@@ -5,6 +5,7 @@ import { Picker } from "../../ui/shell/picker.tsx";
 import { Popover, PopoverItem, usePopover } from "../../ui/shell/popover.tsx";
 import { ThemeSelector, ThemeSync, ThemeToggle } from "../../ui/shell/theme.tsx";
 import { Button, Menu, Toaster, toast } from "../../ui/shell/ui.tsx";
+import { DateField } from "../../ui/tasks/date-picker.tsx";
 import "../../ui/shell/theme.css";
 
 const computers = ["Atlas", "Borealis", "Cassini", "Dione"].map((label) => ({
@@ -24,6 +25,7 @@ function Page() {
   const [adding, setAdding] = useState(false);
   const [one, setOne] = useState<string[]>([]);
   const [needs, setNeeds] = useState(["atlas"]);
+  const [dates, setDates] = useState<(string | null)[]>([]);
   return (
     <main style={{ height: 600, overflow: "auto" }}>
       <div style={{ height: 900 }}>
@@ -58,6 +60,13 @@ function Page() {
             toast(`Needs ${values.join(", ")}`);
           }}
         />
+        {/* As while a choice is being saved: the field doesn't get it back. */}
+        <DateField
+          value="2030-03-31"
+          onChange={(date) => setDates([...dates, date])}
+          trigger={<Button>Due date</Button>}
+        />
+        <p id="dates">{dates.join(", ")}</p>
         <Button style={{ marginTop: 300 }} onClick={() => toast("Under the dialog")}>
           Under
         </Button>

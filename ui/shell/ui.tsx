@@ -120,7 +120,12 @@ export function Floating({
 }: FloatingProps) {
   const panel = useRef<HTMLDivElement>(null);
   const [at, setAt] = useState<Place>({ left: -9999, top: -9999, width });
-  useLayer({ panel, trigger }, onClose);
+  useLayer({ panel, trigger }, (cause) => {
+    // What was typed in a field counts once it is left, and a field that is gone never hears that it was.
+    const field = document.activeElement;
+    if (cause !== "escape" && panel.current?.contains(field)) (field as HTMLElement).blur();
+    onClose();
+  });
   useLayoutEffect(() => {
     const element = panel.current!;
     const measure = () => {
