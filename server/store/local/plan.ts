@@ -1,6 +1,6 @@
 import { deviceConfig, taskFolder } from "../../device/config.ts";
 import { processWide } from "../../device/process-wide.ts";
-import type { Area, Project, Task, TaskEdge } from "../../domain/types.ts";
+import type { Area, Project, Session, Task, TaskEdge } from "../../domain/types.ts";
 import { db } from "../db.ts";
 import type { Connection } from "../sqlite.ts";
 
@@ -16,13 +16,19 @@ type Plan = {
   projects: Kept<Project> | null;
   edges: Kept<TaskEdge> | null;
   tasks: Kept<Task> | null;
-  changedTasks: Set<number>;
+  sessions: Kept<Session> | null;
+  /** The rows of the long tables that changed since they were read. */
+  changed: { tasks: Set<unknown>; sessions: Set<unknown> };
+  eventIds: EventIds | null;
 };
 
 /** Folders come from this computer's configuration, which replaces a map of folders when one in it changes. */
 type Kept<Row> = { rows: readonly Row[]; folders?: unknown };
 
-const SMALL_TABLES = ["areas", "projects", "edges"] as const;
+/** Each session's events, up to the last one looked at. */
+type EventIds = { bySession: Map<string, number[]>; last: number };
+
+const SHORT_TABLES = ["areas", "projects", "edges"] as const;
 
 export function keptAreas(read: () => Area[]): readonly Area[] {
   return kept("areas", deviceConfig().areaFolders, read);
@@ -37,7 +43,7 @@ export function keptEdges(read: () => TaskEdge[]): readonly TaskEdge[] {
 }
 
 function kept<Row extends object>(
-  table: (typeof SMALL_TABLES)[number],
+  table: (typeof SHORT_TABLES)[number],
   folders: unknown,
   read: () => Row[],
 ): readonly Row[] {
@@ -47,24 +53,62 @@ function kept<Row extends object>(
   return plan[table].rows;
 }
 
-/** Of the tasks, which can be many, only the changed ones are read again. `read` needn't order them. */
-export function keptTasks(read: (ids?: number[]) => Task[]): readonly Task[] {
-  const plan = current();
-  if (!plan) return read().sort(byOrder);
+/** `read` needn't order the records. */
+export function keptTasks(read: (ids?: Task["id"][]) => Task[]): readonly Task[] {
+  const byOrder = (a: Task, b: Task) => a.sortOrder - b.sortOrder || a.id - b.id;
   const folders = deviceConfig().taskFolders;
-  if (!plan.tasks) {
-    plan.tasks = { rows: read().sort(byOrder), folders };
-  } else if (plan.changedTasks.size > 0) {
-    const unchanged = plan.tasks.rows.filter((task) => !plan.changedTasks.has(task.id));
-    plan.tasks.rows = [...unchanged, ...read([...plan.changedTasks])].sort(byOrder);
-  }
-  plan.changedTasks.clear();
-  if (plan.tasks.folders !== folders) plan.tasks = { rows: plan.tasks.rows.map(withFolder), folders };
-  return plan.tasks.rows;
+  const tasks = keptByRow("tasks", read, byOrder, folders);
+  if (tasks.folders !== folders) Object.assign(tasks, { rows: tasks.rows.map(withFolder), folders });
+  return tasks.rows;
 }
 
-function byOrder(a: Task, b: Task): number {
-  return a.sortOrder - b.sortOrder || a.id - b.id;
+/** Newest first. `read` needn't order the records. */
+export function keptSessions(read: (ids?: Session["id"][]) => Session[]): readonly Session[] {
+  const newestFirst = (a: Session, b: Session) =>
+    a.startedAt === b.startedAt ? (a.id < b.id ? -1 : 1) : a.startedAt > b.startedAt ? -1 : 1;
+  return keptByRow("sessions", read, newestFirst).rows;
+}
+
+/** Of a table that grows long, only the changed rows are read again. */
+function keptByRow<Row extends { id: number | string }>(
+  table: "tasks" | "sessions",
+  read: (ids?: Row["id"][]) => Row[],
+  order: (a: Row, b: Row) => number,
+  folders?: unknown,
+): Kept<Row> {
+  const plan = current() as (Record<typeof table, Kept<Row> | null> & Pick<Plan, "changed">) | null;
+  if (!plan) return { rows: read().sort(order), folders };
+  const changed = plan.changed[table] as Set<Row["id"]>;
+  if (!plan[table]) {
+    plan[table] = { rows: read().sort(order), folders };
+  } else if (changed.size > 0) {
+    const unchanged = plan[table].rows.filter((row) => !changed.has(row.id));
+    plan[table].rows = [...unchanged, ...read([...changed])].sort(order);
+  }
+  changed.clear();
+  return plan[table];
+}
+
+/**
+ * The events of the sessions, by their ids; null inside a transaction. The file has no index that leads to them,
+ * and reading all events for those of one session would take longer with every session.
+ */
+export function keptEventIds(sessionIds: string[]): number[] | null {
+  const plan = current();
+  if (!plan) return null;
+  plan.eventIds ??= { bySession: new Map(), last: 0 };
+  const { bySession } = plan.eventIds;
+  const added = plan.connection.all<{ id: number; sessionId: string }>(
+    "SELECT id, session_id AS sessionId FROM session_events WHERE id > ? ORDER BY id",
+    plan.eventIds.last,
+  );
+  for (const { id, sessionId } of added) {
+    const ids = bySession.get(sessionId);
+    if (ids) ids.push(id);
+    else bySession.set(sessionId, [id]);
+    plan.eventIds.last = id;
+  }
+  return sessionIds.flatMap((id) => bySession.get(id) ?? []);
 }
 
 function withFolder(task: Task): Task {
@@ -89,23 +133,37 @@ function current(): Plan | null {
   return held.plan;
 }
 
-const NOTHING_KEPT = { areas: null, projects: null, edges: null, tasks: null };
+const NOTHING_KEPT = {
+  areas: null,
+  projects: null,
+  edges: null,
+  tasks: null,
+  sessions: null,
+  eventIds: null,
+};
 
 function watched(connection: Connection): Plan {
-  const plan: Plan = { connection, version: 0, ...NOTHING_KEPT, changedTasks: new Set() };
-  connection.define("table_changed", (table: (typeof SMALL_TABLES)[number]) => {
-    plan[table] = null;
+  const changed = { tasks: new Set(), sessions: new Set() };
+  const plan: Plan = { connection, version: 0, ...NOTHING_KEPT, changed };
+  connection.define("forget", (kept: keyof typeof NOTHING_KEPT) => {
+    plan[kept] = null;
   });
   connection.define("task_changed", (id: number) => {
-    plan.changedTasks.add(id);
+    changed.tasks.add(id);
+  });
+  connection.define("session_changed", (id: string) => {
+    changed.sessions.add(id);
   });
   for (const event of ["INSERT", "UPDATE", "DELETE"]) {
     const row = event === "DELETE" ? "OLD" : "NEW";
-    const calls = {
-      ...Object.fromEntries(SMALL_TABLES.map((table) => [table, `table_changed('${table}')`])),
+    const calls: Record<string, string> = {
+      ...Object.fromEntries(SHORT_TABLES.map((table) => [table, `forget('${table}')`])),
       tasks: `task_changed(${row}.id)`,
       subtasks: `task_changed(${row}.task_id)`,
+      sessions: `session_changed(${row}.id)`,
     };
+    // New events are found by their ids, which only grow while none is deleted.
+    if (event === "DELETE") calls.session_events = "forget('eventIds')";
     for (const [table, call] of Object.entries(calls)) {
       connection.exec(
         `CREATE TEMP TRIGGER ${table}_${event} AFTER ${event} ON main.${table} BEGIN SELECT ${call}; END`,

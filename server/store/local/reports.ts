@@ -18,6 +18,7 @@ import type { AttachmentInput, ReportInput } from "../contract.ts";
 import { db, tx } from "../db.ts";
 import type { Value } from "../sqlite.ts";
 import { IN_LIST, updateRow } from "./core.ts";
+import { listSessions } from "./sessions.ts";
 
 export function createReport(input: ReportInput): number {
   return tx(() => {
@@ -106,13 +107,14 @@ export function reportsForTasks(taskIds: number[], each = 5): Map<number, Sessio
 
 /** The tasks that their newest session handed back unfinished, with what it said. */
 export function heldOutcomes(): Map<number, Outcome> {
-  const rows = db().all<{ taskId: number; outcome: Outcome }>(
-    `SELECT task_id AS taskId, outcome FROM reports
-    WHERE id IN (SELECT max(id) FROM reports GROUP BY task_id) AND outcome <> 'done' AND session_id = (
-      SELECT id FROM sessions WHERE task_id = reports.task_id ORDER BY started_at DESC, id LIMIT 1
-    )`,
+  const unfinished = db().all<{ taskId: number; sessionId: string; outcome: Outcome }>(
+    `SELECT task_id AS taskId, session_id AS sessionId, outcome FROM reports
+    WHERE id IN (SELECT max(id) FROM reports GROUP BY task_id) AND outcome <> 'done'`,
   );
-  return new Map(rows.map((row) => [row.taskId, row.outcome]));
+  const newest = new Map<number, string>();
+  for (const { id, taskId } of listSessions()) if (!newest.has(taskId)) newest.set(taskId, id);
+  const held = unfinished.filter((report) => newest.get(report.taskId) === report.sessionId);
+  return new Map(held.map((report) => [report.taskId, report.outcome]));
 }
 
 type ReportRow = {

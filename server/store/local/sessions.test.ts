@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
+import { resetLocal } from "../copies.ts";
 import { freshStart } from "../fresh-start.ts";
 import {
   addSessionEvent,
@@ -95,6 +96,12 @@ describe("sessions", () => {
     expect(sessionEventsFor([one, two])).toEqual({ [one]: sessionEvents(one), [two]: [] });
     expect(doneTimes()).toEqual(new Map([[one, "2026-03-06T11:00:00"]]));
     expect(() => addSessionEvent("0000000000000000", "started")).toThrow("FOREIGN KEY");
+
+    // Events count from 1 again in a new plan.
+    resetLocal("empty");
+    const later = createSession({ taskId: createTask({ title: "Task" }).id, agent: "claude" }).id;
+    addSessionEvent(later, "started");
+    expect(sessionEvents(later)).toMatchObject([{ id: 1, kind: "started" }]);
   });
 });
 

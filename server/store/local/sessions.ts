@@ -8,49 +8,39 @@ import type { AskFilter, AskInput, SessionFilter, SessionInput, SessionPatch } f
 import { db } from "../db.ts";
 import type { Value } from "../sqlite.ts";
 import { IN_LIST, pickColumns, updateRow } from "./core.ts";
+import { frozen, keptEventIds, keptSessions } from "./plan.ts";
 
 type SessionRow = Omit<Session, "deviceId" | "usage"> & { usage: string | null };
 
-function readSessions(conditions: string, ...values: Value[]): Session[] {
+function readSessions(ids?: string[]): Session[] {
   return db()
     .all<SessionRow>(
       `SELECT id, task_id AS taskId, agent, surface, folder, branch, url, status, started_at AS startedAt,
         finished_at AS finishedAt, ended_at AS endedAt, note, cli_session_id AS cliSessionId, usage
-      FROM sessions ${conditions}`,
-      ...values,
+      FROM sessions ${ids ? `WHERE id ${IN_LIST}` : ""}`,
+      ...(ids ? [JSON.stringify(ids)] : []),
     )
-    .map((row) => ({ ...row, deviceId: null, usage: row.usage ? usageOf(row.usage) : null }));
+    .map((row) => frozen({ ...row, deviceId: null, usage: row.usage ? usageOf(row.usage) : null }));
 }
 
-const NEWEST_FIRST = "ORDER BY started_at DESC, id";
-
-/** Without an account there is only this computer, so no session belongs to one of several. */
+/** Newest first. Without an account there is only this computer, so no session belongs to one of several. */
 export function listSessions({ taskId, status, surface, agent, deviceId }: SessionFilter = {}): Session[] {
   if (deviceId) return [];
-  const { where, values } = given({
-    "task_id = ?": taskId,
-    [`status ${IN_LIST}`]: status && JSON.stringify(status),
-    "surface = ?": surface || undefined,
-    "agent = ?": agent || undefined,
-  });
-  return readSessions(`${where} ${NEWEST_FIRST}`, ...values);
-}
-
-/** The conditions that have a value. */
-function given(conditions: Record<string, Value | undefined>): { where: string; values: Value[] } {
-  const entries = Object.entries(conditions).filter(
-    (entry): entry is [string, Value] => entry[1] !== undefined,
+  return keptSessions(readSessions).filter(
+    (session) =>
+      (taskId === undefined || session.taskId === taskId) &&
+      (!status || status.includes(session.status)) &&
+      (!surface || session.surface === surface) &&
+      (!agent || session.agent === agent),
   );
-  const where = entries.map(([condition]) => condition).join(" AND ");
-  return { where: where && `WHERE ${where}`, values: entries.map(([, value]) => value) };
 }
 
 export function getSession(sessionId: string): Session | null {
-  return readSessions("WHERE id = ?", sessionId)[0] ?? null;
+  return keptSessions(readSessions).find((session) => session.id === sessionId) ?? null;
 }
 
 export function latestSession(taskId: number): Session | null {
-  return readSessions(`WHERE task_id = ? ${NEWEST_FIRST} LIMIT 1`, taskId)[0] ?? null;
+  return keptSessions(readSessions).find((session) => session.taskId === taskId) ?? null;
 }
 
 export function createSession(input: SessionInput): Session {
@@ -98,10 +88,12 @@ export function sessionEventsFor(sessionIds: string[]): Record<string, SessionEv
   const events: Record<string, SessionEvent[]> = {};
   for (const id of sessionIds) events[id] = [];
   if (sessionIds.length === 0) return events;
+  const ids = keptEventIds(sessionIds);
   const rows = db().all<SessionEvent>(
-    `SELECT id, session_id AS sessionId, at, kind, text FROM session_events WHERE session_id ${IN_LIST}
-    ORDER BY at, id`,
+    `SELECT id, session_id AS sessionId, at, kind, text FROM session_events
+    WHERE session_id ${IN_LIST} ${ids ? `AND id ${IN_LIST}` : ""} ORDER BY at, id`,
     JSON.stringify(sessionIds),
+    ...(ids ? [JSON.stringify(ids)] : []),
   );
   for (const row of rows) events[row.sessionId]!.push(row);
   return events;
@@ -153,11 +145,12 @@ export function getAsk(askId: string): SessionAsk | null {
 }
 
 export function listAsks({ sessionIds, status }: AskFilter = {}): SessionAsk[] {
-  const { where, values } = given({
-    [`session_id ${IN_LIST}`]: sessionIds && JSON.stringify(sessionIds),
-    [`status ${IN_LIST}`]: status && JSON.stringify(status),
-  });
-  return readAsks(`${where} ORDER BY asked_at DESC LIMIT 200`, ...values);
+  const lists = Object.entries({ session_id: sessionIds, status }).filter(([, list]) => list !== undefined);
+  const conditions = lists.map(([column]) => `AND ${column} ${IN_LIST}`).join(" ");
+  return readAsks(
+    `WHERE true ${conditions} ORDER BY asked_at DESC LIMIT 200`,
+    ...lists.map(([, list]) => JSON.stringify(list)),
+  );
 }
 
 /** Only the first answer counts, and only while the agent still waits for it. */
