@@ -451,3 +451,61 @@ export type ActionResult = {
   /** The path of the page to open instead of this one. */
   redirect?: string;
 };
+
+/** What the user may have to look at now. The desktop app and every open page ask for it every few seconds. */
+export type AppState = {
+  /** Changes whenever something that the planner shows may have changed. */
+  version: string;
+  /** Sessions whose agent has handed the work back. */
+  waiting: (NamedTask & {
+    id: string;
+    note: string | null;
+    finishedAt: string | null;
+    outcome: Outcome | null;
+    questions: number;
+  })[];
+  /** Running sessions that need the user, with the event that says why. */
+  attention: (NamedTask & {
+    id: string;
+    eventId: number;
+    kind: string;
+    text: string;
+    at: string;
+    agent: Agent;
+  })[];
+  asks: (Pick<SessionAsk, "id" | "sessionId" | "kind" | "tool" | "text" | "remoteOk"> & {
+    /** Whether the agent that asks waits on this computer. */
+    here: boolean;
+    expiresAt: number;
+  })[];
+  /** What others want to do on this computer, once the user allows it. */
+  approvals: {
+    id: string;
+    kind: LaunchRequest["kind"] | "folder";
+    key: string;
+    title: string;
+    agent: string;
+    from: string;
+    folder?: string;
+  }[];
+  requests: (Pick<
+    LaunchRequest,
+    | "id"
+    | "kind"
+    | "taskId"
+    | "agent"
+    | "targetSessionId"
+    | "sessionId"
+    | "deviceId"
+    | "status"
+    | "note"
+    | "expiresAt"
+    | "decidedAt"
+  > & { taskKey: string | null; deviceName: string | null; createdAt: string })[];
+  codeFreshUntil: number | null;
+  signedIn: boolean;
+  floatingScope: string | null;
+};
+
+/** Null when the task is gone. */
+type NamedTask = { key: string | null; title: string | null };

@@ -1,0 +1,83 @@
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { AuthState } from "../../cloud/connection.ts";
+import { updateDevice } from "../../device/config.ts";
+import { store } from "../../store/facade.ts";
+import { freshStart } from "../../store/fresh-start.ts";
+import { appState } from "./app-state.ts";
+
+const signIn = vi.hoisted(() => ({ state: null as AuthState | null }));
+
+vi.mock("../../cloud/connection.ts", async (original) => ({
+  ...(await original<object>()),
+  authState: async () => signIn.state,
+}));
+
+beforeEach(() => {
+  vi.useFakeTimers({ now: new Date("2026-03-06T10:00:00"), toFake: ["Date"] });
+  freshStart();
+});
+
+afterEach(() => {
+  signIn.state = null;
+  vi.useRealTimers();
+});
+
+test("says which sessions wait for the user, and why", async () => {
+  const { id: taskId, key } = await store.createTask({ title: "Task", areaId: "work" });
+  const finished = await store.createSession({ taskId, agent: "codex", status: "finished" });
+  await store.createReport({
+    taskId,
+    sessionId: finished.id,
+    outcome: "blocked",
+    summary: "No",
+    questions: ["Why?"],
+  });
+  const live = await store.createSession({ taskId, agent: "claude" });
+  await store.addSessionEvent(live.id, "permission", "May I?");
+  await store.addSessionEvent(live.id, "connected");
+  const ask = (expires: number) =>
+    store.createAsk({
+      sessionId: live.id,
+      kind: "question",
+      text: "Which?",
+      expiresAt: new Date(expires).toISOString(),
+    });
+  await ask(Date.now());
+  const open = await ask(Date.now() + 1);
+
+  expect(await appState()).toMatchObject({
+    waiting: [{ id: finished.id, key, title: "Task", outcome: "blocked", questions: 1 }],
+    attention: [{ id: live.id, key, kind: "permission", text: "May I?", agent: "claude" }],
+    asks: [{ id: open.id, sessionId: live.id, expiresAt: Date.now() + 1 }],
+    requests: [],
+    signedIn: false,
+  });
+});
+
+test("has a new version after each change, and none without one", async () => {
+  const { version, floatingScope } = await appState();
+  expect(version).toMatch(/^[0-9a-f]{8}-local-\d+-da39a3ee$/);
+  expect(floatingScope).toBeNull();
+  expect((await appState()).version).toBe(version);
+  await store.createTask({ title: "Task" });
+  expect((await appState()).version).not.toBe(version);
+  updateDevice({ withoutAccount: true });
+  expect((await appState()).floatingScope).toBe("local");
+});
+
+test("tells nothing while a sign-in still needs its code", async () => {
+  const task = await store.createTask({ title: "Task" });
+  await store.createSession({ taskId: task.id, agent: "codex", status: "finished" });
+  signIn.state = { user: { id: "ann" }, aal: "aal1", mfaEnabled: true } as AuthState;
+  expect(await appState()).toEqual({
+    version: expect.stringMatching(/^[0-9a-f]{8}-\/login\/verify$/),
+    waiting: [],
+    attention: [],
+    asks: [],
+    approvals: [],
+    requests: [],
+    codeFreshUntil: null,
+    signedIn: false,
+    floatingScope: null,
+  });
+});

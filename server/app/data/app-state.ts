@@ -1,0 +1,111 @@
+import { createHash, randomBytes } from "node:crypto";
+import { codeFreshUntil } from "../../cloud/codes.ts";
+import { authState, MODE } from "../../cloud/connection.ts";
+import { nextStep } from "../../cloud/routing.ts";
+import { processWide } from "../../device/process-wide.ts";
+import { attentionOf } from "../../domain/attention.ts";
+import { LIVE_STATUSES } from "../../domain/labels.ts";
+import type { AppState } from "../../domain/types.ts";
+import { floatingTaskScope } from "../../sessions/scope.ts";
+import { store } from "../../store/facade.ts";
+
+const HALF_HOUR = 30 * 60_000;
+
+const NOTHING: Omit<AppState, "version"> = {
+  waiting: [],
+  attention: [],
+  asks: [],
+  approvals: [],
+  requests: [],
+  codeFreshUntil: null,
+  signedIn: false,
+  floatingScope: null,
+};
+
+/** The store counts its changes from each start anew, so every start has versions of its own. */
+const startToken = processWide("start-token", () => randomBytes(4).toString("hex"));
+
+/** Every window asks for this every few seconds, so it reads nothing for which there is no session or request. */
+export async function appState(): Promise<AppState> {
+  const auth = await authState();
+  const step = auth || MODE === "web" ? nextStep(auth) : null;
+  if (step) return { ...NOTHING, version: `${startToken}-${step}` };
+
+  const now = Date.now();
+  const [stored, finished, live, requests] = await Promise.all([
+    store.stateVersion(),
+    store.listSessions({ status: ["finished"] }),
+    store.listSessions({ status: LIVE_STATUSES }),
+    store.listLaunchRequests({ since: new Date(now - HALF_HOUR).toISOString(), limit: 50 }),
+  ]);
+  const liveIds = live.map(({ id }) => id);
+  const named = new Set([...finished, ...live, ...requests].map(({ taskId }) => taskId));
+  const [tasks, briefs, events, asks, devices] = await Promise.all([
+    named.size > 0 ? store.listTasks() : [],
+    store.reportBriefs(finished.map(({ id }) => id)),
+    store.sessionEventsFor(liveIds),
+    store.listAsks({ sessionIds: liveIds, status: ["pending"] }),
+    requests.length > 0 ? store.listDevices() : [],
+  ]);
+  const byId = new Map(tasks.filter(({ id }) => named.has(id)).map((task) => [task.id, task]));
+  const nameOf = (taskId: number) => {
+    const task = byId.get(taskId);
+    return { key: task?.key ?? null, title: task?.title ?? null };
+  };
+  const isOver = (expiresAt: string) => Date.parse(expiresAt) <= now;
+
+  // As long as no agent can be started from here, nobody asks for this computer's leave or waits on it.
+  const approvals: AppState["approvals"] = [];
+  const approvalsHash = createHash("sha1").update(approvals.map(({ id }) => id).join(","));
+  const account = auth?.user.id.slice(0, 8) ?? "local";
+
+  return {
+    version: [startToken, account, stored, approvalsHash.digest("hex").slice(0, 8)].join("-"),
+    waiting: finished.map(({ id, taskId, note, finishedAt }) => ({
+      id,
+      ...nameOf(taskId),
+      note,
+      finishedAt,
+      outcome: briefs.get(id)?.outcome ?? null,
+      questions: briefs.get(id)?.questions ?? 0,
+    })),
+    attention: live.flatMap(({ id, taskId, agent }) => {
+      const event = attentionOf(events[id] ?? []);
+      if (!event) return [];
+      const { id: eventId, kind, text, at } = event;
+      return [{ id, ...nameOf(taskId), eventId, kind, text, at, agent }];
+    }),
+    asks: asks
+      .filter((ask) => !isOver(ask.expiresAt))
+      .map(({ id, sessionId, kind, tool, text, remoteOk, expiresAt }) => ({
+        id,
+        sessionId,
+        kind,
+        tool,
+        text,
+        remoteOk,
+        here: false,
+        expiresAt: Date.parse(expiresAt),
+      })),
+    approvals,
+    requests: requests.map((request) => ({
+      id: request.id,
+      kind: request.kind,
+      taskId: request.taskId,
+      agent: request.agent,
+      taskKey: nameOf(request.taskId).key,
+      targetSessionId: request.targetSessionId,
+      sessionId: request.sessionId,
+      deviceId: request.deviceId,
+      deviceName: devices.find(({ id }) => id === request.deviceId)?.name ?? null,
+      status: request.status === "pending" && isOver(request.expiresAt) ? "expired" : request.status,
+      note: request.note,
+      createdAt: request.requestedAt,
+      expiresAt: request.expiresAt,
+      decidedAt: request.decidedAt,
+    })),
+    codeFreshUntil: codeFreshUntil(auth),
+    signedIn: auth !== null,
+    floatingScope: floatingTaskScope(auth),
+  };
+}

@@ -1,0 +1,60 @@
+import { addDaysStr, toDateStr } from "../domain/dates.ts";
+import { firstReadyTask } from "../domain/next-task.ts";
+import { planTimeBlocks } from "../domain/planner.ts";
+import {
+  type DayLoads,
+  daysToPlan,
+  type LatestSessions,
+  loadsByDay,
+  statesByTask,
+  type TaskState,
+} from "../domain/timeline.ts";
+import type { Session, Task, TaskEdge } from "../domain/types.ts";
+import { type WeekPlan, type WeekRequest, weekPlan } from "../domain/week.ts";
+import { store } from "./facade.ts";
+
+/** The plans that need stored records besides those that a page has at hand. */
+
+export async function planWeek(request: Omit<WeekRequest, "events">): Promise<WeekPlan | null> {
+  const today = toDateStr(request.now);
+  const events = request.end < today ? [] : await store.occurrences(today, request.end);
+  return weekPlan({ ...request, events });
+}
+
+/** What each of the `span` days from the day `from` on holds. */
+export async function dayLoads(
+  tasks: Task[],
+  sessions: Session[],
+  from: string,
+  span: number,
+  now: Date = new Date(),
+): Promise<DayLoads> {
+  const days = daysToPlan(from, span, now);
+  if (days === 0) return loadsByDay([], tasks, from, now);
+  const today = toDateStr(now);
+  const [settings, events] = await Promise.all([
+    store.getSettings(),
+    store.occurrences(today, addDaysStr(today, days)),
+  ]);
+  const { blocks } = planTimeBlocks({ tasks, sessions, settings, events, now, days });
+  return loadsByDay(blocks, tasks, from, now);
+}
+
+export async function taskStates(
+  tasks: Task[],
+  latest: LatestSessions,
+  edges: TaskEdge[],
+  now: Date = new Date(),
+): Promise<Record<number, TaskState>> {
+  return statesByTask(tasks, latest, edges, await store.heldOutcomes(), now);
+}
+
+/** The task of the project to work on next, or null when none is ready. */
+export async function nextReadyTask(projectId: string): Promise<Task | null> {
+  const [edges, tasks, held] = await Promise.all([
+    store.listEdges(),
+    store.listTasks(),
+    store.heldOutcomes(),
+  ]);
+  return firstReadyTask(projectId, tasks, edges, held);
+}
