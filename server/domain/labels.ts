@@ -76,6 +76,12 @@ export const VERDICT_LABEL: Record<Verdict, string> = {
   not_met: "Not met",
 };
 
+/** The programs that agents' terminals can open in. */
+export const TERMINALS: Readonly<Record<string, string>> = /* not translated */ {
+  wt: "Windows Terminal",
+  cmd: "Command Prompt",
+};
+
 export const LIVE_STATUSES: readonly SessionStatus[] = ["starting", "running"];
 
 /** The topics that agent preferences are offered under, in the order in which topics are listed. */

@@ -1,0 +1,50 @@
+import { expect, test } from "vitest";
+import { sessionOf } from "./test-records.ts";
+import type { UsageRecord } from "./types.ts";
+import {
+  addUse,
+  agentUseLine,
+  agentUseShort,
+  hasUse,
+  NO_TOKENS,
+  NO_USE,
+  sessionTokens,
+  sessionUse,
+  tokensLine,
+  usageText,
+} from "./usage.ts";
+
+test("token counts are short, and round halves up", () => {
+  const cases: [number, string][] = [
+    [999, "999"],
+    [1150, "1.2k"],
+    [2000, "2k"],
+    [9960, "10k"],
+    [15_400, "15k"],
+    [999_700, "1000k"],
+    [2_500_000, "2.5M"],
+    [12_500_000, "13M"],
+  ];
+  for (const [tokens, text] of cases) expect(usageText({ ...NO_USE, tokens })).toBe(`${text} tokens`);
+});
+
+test("what the sessions of a task used is added up and worded", () => {
+  const usage: UsageRecord = {
+    conversations: {
+      one: { input: 1000, cacheRead: 0, cacheWrite: 0, output: 500 },
+      two: { input: 0, cacheRead: 2000, cacheWrite: 500, output: 0 },
+    },
+    costUsd: 0,
+    activeSeconds: 5430,
+    models: [],
+    at: "2026-03-05T10:00:00Z",
+  };
+  const use = [sessionOf(1, { usage }), sessionOf(1)].map(sessionUse).reduce(addUse, NO_USE);
+  expect(agentUseLine(use)).toBe("4k tokens · 1 h 31 min working · 2 sessions");
+  expect(agentUseShort(use)).toBe("agents: 4k tokens");
+  expect(agentUseShort({ ...use, tokens: 0 }, "pl")).toBe("agenci: 1 h 31 min");
+  expect(tokensLine(sessionTokens(usage))).toBe("4k tokens, 2k of them from cache, 500 output");
+  expect(tokensLine({ ...NO_TOKENS, input: 10 })).toBe("10 tokens, 0 output");
+  expect(tokensLine(NO_TOKENS)).toBe("no tokens yet");
+  expect([hasUse(use), hasUse(sessionUse(sessionOf(1))), hasUse(null)]).toEqual([true, false, false]);
+});
