@@ -1,0 +1,19 @@
+import { addMonths } from "date-fns/addMonths";
+import { addDaysStr, parseLocal, toDateStr, workDayOf } from "./dates.ts";
+import type { Repeat } from "./types.ts";
+
+/** The date after `base` on which a task comes back that is done on the day `today`: always a later one. */
+export function nextRepeatDate(repeat: Repeat, base: string, today: string): string {
+  let next = base;
+  do next = step(repeat, next);
+  while (next <= today);
+  return next;
+}
+
+function step(repeat: Repeat, date: string): string {
+  // A month that lacks the day gives its last one.
+  if (repeat === "month") return toDateStr(addMonths(parseLocal(date), 1));
+  if (repeat === "week") return addDaysStr(date, 7);
+  const next = addDaysStr(date, 1);
+  return repeat === "weekday" && workDayOf(next) > 5 ? step(repeat, next) : next;
+}
