@@ -1,11 +1,12 @@
 import { startedByApp, uiKey } from "./app/guard/window-key.ts";
 import { MODE } from "./cloud/connection.ts";
+import { localOrigin } from "./device/address.ts";
 import { startBackground } from "./sessions/background.ts";
 
 /** Starts the server's own work, and tells who started it by hand how a browser gets in. */
 export function start(): void {
   startBackground();
   if (startedByApp() || MODE === "web") return;
-  const address = `http://127.0.0.1:${process.env.PORT || 4320}/unlock?key=${uiKey()}`;
+  const address = `${localOrigin()}/unlock?key=${uiKey()}`;
   process.stdout.write(`\n  Tavrenly: open ${address} once in your browser.\n\n`);
 }

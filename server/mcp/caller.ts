@@ -1,0 +1,23 @@
+import { AsyncLocalStorage } from "node:async_hooks";
+import type { Principal } from "../device/tokens.ts";
+
+/** Whose request it is: the user's own agent may do everything, the agent of a session has its own task. */
+export type McpCaller = Principal;
+
+const callers = new AsyncLocalStorage<McpCaller>();
+
+export function withCaller<T>(caller: McpCaller, work: () => T): T {
+  return callers.run(caller, work);
+}
+
+export function currentCaller(): McpCaller {
+  const caller = callers.getStore();
+  if (!caller) throw new Error("MCP tool called outside a request");
+  return caller;
+}
+
+/** The session whose agent calls; null for the user's own agents. */
+export function sessionCaller(): Extract<McpCaller, { kind: "session" }> | null {
+  const caller = currentCaller();
+  return caller.kind === "session" ? caller : null;
+}

@@ -1,0 +1,90 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { issueSessionToken } from "../device/tokens.ts";
+import { SESSION_TOOLS } from "../domain/session-tools.ts";
+import { store } from "../store/facade.ts";
+import { freshStart } from "../store/fresh-start.ts";
+import { answerAgent } from "./endpoint.ts";
+import { connectAgent } from "./test-agent.ts";
+
+beforeEach(() => {
+  freshStart();
+});
+
+async function newSession(title = "Task") {
+  const task = await store.createTask({ title });
+  const session = await store.createSession({ taskId: task.id, agent: "claude", status: "running" });
+  return { task, session, token: issueSessionToken(session.id, task.id) };
+}
+
+test("nothing is answered without a current token", async () => {
+  for (const authorization of ["", "Bearer tn_wrong", "Basic dGVzdA=="]) {
+    const refused = await answerAgent(
+      new Request("http://127.0.0.1/api/mcp", { headers: { authorization } }),
+    );
+    expect([refused.status, refused.headers.get("www-authenticate")]).toEqual([401, "Bearer"]);
+  }
+});
+
+test.each([true, false])(
+  "a session's agent sees only its own tools, beside the user's agent (modern: %s)",
+  async (modern) => {
+    const { session, token } = await newSession();
+    const [own, sessions] = await Promise.all([connectAgent({ modern }), connectAgent({ modern, token })]);
+    const [all, few] = await Promise.all([own.client.listTools(), sessions.client.listTools()]);
+    const names = all.tools.map(({ name }) => name);
+    expect(few.tools.map(({ name }) => name)).toEqual(
+      names.filter((name) => (SESSION_TOOLS as readonly string[]).includes(name)),
+    );
+    await expect(sessions.call("delete_task", { task: "INB-1" })).rejects.toThrow("delete_task not found");
+    expect(await own.call("delete_area", { area: "Dev" })).toBe(
+      "Deleted area Dev. 0 tasks moved to the Inbox.",
+    );
+    expect((await store.sessionEvents(session.id)).map(({ text }) => text)).toEqual([
+      "Connected from test 1.0.0",
+    ]);
+  },
+);
+
+test("a failure and a wrong input are answered, each in words for the agent", async () => {
+  const { call } = await connectAgent();
+  expect(await call("create_task", { title: "Call", deadline: "friday" })).toContain(
+    'Unrecognized key: "deadline"',
+  );
+  expect(await call("create_task", { title: "Call", estimate_minutes: 4 })).toContain(
+    "estimate_minutes: Too small",
+  );
+  vi.spyOn(console, "error").mockReturnValueOnce();
+  vi.spyOn(store, "listAreas").mockRejectedValueOnce(new Error("The disk is full."));
+  expect(await call("list_areas", { from: "a client that always sends a field" })).toBe(
+    "✗ Something went wrong: The disk is full.",
+  );
+});
+
+test("hostile input is answered and changes nothing", async () => {
+  const { call } = await connectAgent();
+  await store.createTask({ title: "Task" });
+  const before = await store.stateVersion();
+  const texts = [
+    "",
+    "\0",
+    "\ud83d",
+    "a".repeat(1_000_000),
+    "[".repeat(50_000),
+    "1".repeat(5_000),
+    "__proto__",
+    "%s {0}",
+  ];
+  for (const text of texts) {
+    for (const [tool, field] of [
+      ["update_task", "task"],
+      ["delete_project", "project"],
+      ["delete_area", "area"],
+      ["list_events", "from"],
+      ["get_task", "task"],
+    ] as const) {
+      expect((await call(tool, { [field]: text })).slice(0, 2), `${tool} ${text.slice(0, 20)}`).toBe("✗ ");
+    }
+  }
+  for (const value of [null, 5, [], {}, true]) expect(await call("get_task", { task: value })).toMatch(/^✗ /);
+  expect(await store.stateVersion()).toBe(before);
+});

@@ -1,0 +1,40 @@
+import { readRequestBody } from "@modelcontextprotocol/server";
+import { MODE } from "../cloud/connection.ts";
+import { principalOf } from "../device/tokens.ts";
+import { readJson, recordOf } from "../domain/json.ts";
+import { noteClient } from "../sessions/signals.ts";
+import { type McpCaller, withCaller } from "./caller.ts";
+import { mcp } from "./server.ts";
+
+/** Answers an agent's request, for whoever its token says it comes from. */
+export async function answerAgent(request: Request): Promise<Response> {
+  const caller = authorizeMcp(request);
+  if (caller instanceof Response) return caller;
+  if (caller.kind === "session" && request.method === "POST") {
+    const client = await clientOf(request.clone()).catch(() => null);
+    if (client) await noteClient(caller.sessionId, client.name, client.version).catch(() => {});
+  }
+  return withCaller(caller, () => mcp.fetch(request));
+}
+
+function authorizeMcp({ headers }: Request): McpCaller | Response {
+  // The hosted service has no tokens of its own: agents sign in to the account.
+  const caller = MODE === "web" ? null : principalOf(headers);
+  if (caller) return caller;
+  return new Response(
+    "This needs a current Tavrenly token. Connect the agent again as Settings → MCP server in Tavrenly says.",
+    { status: 401, headers: { "WWW-Authenticate": "Bearer" } },
+  );
+}
+
+/** The program that sends the request, as the first of its messages that tells names it. */
+async function clientOf(request: Request): Promise<Record<string, unknown> | null> {
+  const read = await readRequestBody(request);
+  const body = read.tooLarge ? null : readJson(read.text);
+  for (const message of Array.isArray(body) ? body : [body]) {
+    const params = recordOf(recordOf(message)?.params);
+    const client = recordOf(params?._meta)?.["io.modelcontextprotocol/clientInfo"] ?? params?.clientInfo;
+    if (recordOf(client)) return recordOf(client);
+  }
+  return null;
+}

@@ -1,0 +1,122 @@
+import { MODE } from "../cloud/connection.ts";
+import { folderProblem } from "../device/folders.ts";
+import type { Area, CalendarEvent, Project, Task } from "../domain/types.ts";
+import { store } from "../store/facade.ts";
+import { sessionCaller } from "./caller.ts";
+import type { StatusName } from "./fields.ts";
+import { refuse } from "./refusal.ts";
+import { listOrNone } from "./texts.ts";
+
+// Agents name things as people do. What fits nothing, or several, is refused with what there is.
+
+export async function resolveArea(text: string): Promise<Area> {
+  const areas = await store.listAreas();
+  const { found, several } = lookUp(areas, text, (area) => [area.key, area.name]);
+  if (found) return found;
+  if (several.length > 0) {
+    const names = several.map(({ name }) => name).join(", ");
+    refuse(`"${text}" matches several areas: ${names}. Be more specific.`);
+  }
+  refuse(`No area matches "${text}". Areas: ${listed(areas)}.`);
+}
+
+/** Null for the Inbox. */
+export async function resolveAreaOrInbox(text: string | null): Promise<Area | null> {
+  return text === null || isInbox(text) ? null : resolveArea(text);
+}
+
+export const isInbox = (text: string) => ["inbox", "none", "no area"].includes(text.trim().toLowerCase());
+
+export async function resolveProject(text: string): Promise<Project> {
+  const projects = await store.listProjects();
+  const { found, several } = lookUp(projects, text, (project) => [project.name]);
+  if (found) return found;
+  if (several.length > 0) refuse(`"${text}" matches several projects: ${listed(several)}. Use the id.`);
+  refuse(`No project matches "${text}". Projects: ${listed(projects)}.`);
+}
+
+/** The record of this id, else of this name, else the only one whose name holds the text. */
+function lookUp<Named extends { id: string; name: string }>(
+  records: readonly Named[],
+  text: string,
+  namesOf: (record: Named) => string[],
+): { found?: Named; several: Named[] } {
+  const wanted = text.trim().toLowerCase();
+  // Every name holds an empty text.
+  if (!wanted) return { several: [] };
+  const exact =
+    records.find(({ id }) => id.toLowerCase() === wanted) ??
+    records.find((record) => namesOf(record).some((name) => name.toLowerCase() === wanted));
+  if (exact) return { found: exact, several: [] };
+  const holding = records.filter(({ name }) => name.toLowerCase().includes(wanted));
+  return holding.length === 1 ? { found: holding[0], several: [] } : { several: holding };
+}
+
+const listed = (records: readonly { id: string; name: string }[]) =>
+  listOrNone(records.map(({ id, name }) => `${name} (${id})`));
+
+export async function taskByKey(text: string): Promise<Task> {
+  const key = text.trim().toUpperCase();
+  const task = key ? await store.getTask(key) : null;
+  // The store also takes a task's number, which no agent ever sees: "12" must not delete whatever task has it.
+  return task?.key.toUpperCase() === key ? task : refuseTask(text);
+}
+
+export async function tasksByKeys(texts: readonly string[]): Promise<Task[]> {
+  const tasks = new Map((await store.listTasks()).map((task) => [task.key.toUpperCase(), task]));
+  return texts.map((text) => tasks.get(text.trim().toUpperCase()) ?? refuseTask(text));
+}
+
+const refuseTask = (text: string) =>
+  refuse(`No task ${text}. Task keys look like WRK-12; list_tasks finds them.`);
+
+export async function eventById(eventId: number): Promise<CalendarEvent> {
+  return (await store.getEvent(eventId)) ?? refuse(`No event ${eventId}. list_events shows event ids.`);
+}
+
+type Place = { projectId?: string | null; areaId?: string | null };
+
+/** Where tasks go that are given this project and area. What is left out of the place stays as it is. */
+export async function moveTarget(
+  project: string | null | undefined,
+  area: string | null | undefined,
+): Promise<(task: Task) => Place> {
+  const areaId = area === undefined ? undefined : ((await resolveAreaOrInbox(area))?.id ?? null);
+  if (typeof project === "string") {
+    const target = await resolveProject(project);
+    if (areaId !== undefined && areaId !== target.areaId) {
+      const place = await areaName(target);
+      refuse(`Project ${target.name} is in ${place}; leave out the area when moving to a project.`);
+    }
+    return () => ({ projectId: target.id, areaId: target.areaId });
+  }
+  if (areaId === undefined) return () => (project === null ? { projectId: null } : {});
+  const projects = await store.listProjects();
+  return (task) => {
+    const current = projects.find(({ id }) => id === task.projectId);
+    const leaves = project === null || (task.projectId !== null && current?.areaId !== areaId);
+    return { areaId, ...(leaves && { projectId: null }) };
+  };
+}
+
+export async function areaName({ areaId }: Project): Promise<string> {
+  return (await store.listAreas()).find(({ id }) => id === areaId)?.name ?? areaId;
+}
+
+/** Refuses a folder that agents can't work in. */
+export function checkFolder(folder: string | null | undefined): void {
+  if (!folder) return;
+  if (MODE === "web") {
+    refuse(
+      "Folders are set on the computer where sessions run, in its Tavrenly desktop app, not through Tavrenly Cloud.",
+    );
+  }
+  const problem = folderProblem(folder);
+  if (problem) refuse(`Can't use the folder ${folder}: ${problem}`);
+}
+
+export function refuseSessionStatus(status: StatusName | undefined): void {
+  if (sessionCaller() && status && status !== "todo" && status !== "backlog") {
+    refuse("A session can only add open tasks (todo or backlog). The user decides what's done.");
+  }
+}

@@ -1,0 +1,89 @@
+import type { CallToolResult, McpServer } from "@modelcontextprotocol/server";
+import { z } from "zod";
+import { computerAccessProblem } from "../cloud/routing.ts";
+import { SESSION_TOOLS } from "../domain/session-tools.ts";
+import { noteAgentActivity } from "../sessions/signals.ts";
+import { currentCaller, sessionCaller } from "./caller.ts";
+import { refuse } from "./refusal.ts";
+
+/** What clients are told that a tool may do, so that they know when to ask their user. */
+const HINTS = {
+  read: { readOnlyHint: true, destructiveHint: false, idempotentHint: true },
+  create: { readOnlyHint: false, destructiveHint: false, idempotentHint: false },
+  write: { readOnlyHint: false, destructiveHint: true, idempotentHint: false },
+  delete: { readOnlyHint: false, destructiveHint: true, idempotentHint: false },
+  /** Starts work of agents. */
+  launch: { readOnlyHint: false, destructiveHint: true, idempotentHint: false },
+};
+
+type Definition<Fields extends z.ZodRawShape> = {
+  name: string;
+  title: string;
+  description: string;
+  kind: keyof typeof HINTS;
+  /** Reaches beyond the plan, to the user's computers. */
+  openWorld?: true;
+  input: Fields;
+  /** Answers with one text. What it won't do it refuses before it changes anything. */
+  handler: (input: z.output<z.ZodObject<Fields>>) => Promise<string>;
+};
+
+export type McpTool = ReturnType<typeof defineTool>;
+
+export function defineTool<Fields extends z.ZodRawShape>({
+  name,
+  title,
+  description,
+  kind,
+  openWorld,
+  input,
+  handler,
+}: Definition<Fields>) {
+  const openWorldHint = openWorld ?? kind === "launch";
+  return {
+    name,
+    config: {
+      title,
+      description,
+      inputSchema: fieldsOf(input),
+      annotations: { title, ...HINTS[kind], openWorldHint },
+    },
+    run: handler as (input: unknown) => Promise<string>,
+  };
+}
+
+/** A misnamed field would otherwise be dropped in silence. Some clients send one of their own to tools without any. */
+const fieldsOf = <Fields extends z.ZodRawShape>(fields: Fields) =>
+  Object.keys(fields).length > 0 ? z.strictObject(fields) : z.object(fields);
+
+/** Gives the tool to the server of one request, unless its caller may not use it. */
+export function addTool(server: McpServer, tool: McpTool): void {
+  if (sessionCaller() && !(SESSION_TOOLS as readonly string[]).includes(tool.name)) return;
+  server.registerTool(tool.name, tool.config, (input) => answer(tool, input));
+}
+
+async function answer(tool: McpTool, input: unknown): Promise<CallToolResult> {
+  try {
+    return textResult(await call(tool, input));
+  } catch (failure) {
+    if (failure instanceof Error && failure.name === "ToolRefusal") return errorResult(failure.message);
+    console.error(`[ombrisk] ${tool.name} failed`, failure);
+    return errorResult(`Something went wrong: ${failure instanceof Error ? failure.message : failure}`);
+  }
+}
+
+const textResult = (text: string): CallToolResult => ({ content: [{ type: "text", text }] });
+const errorResult = (text: string): CallToolResult => ({ ...textResult(text), isError: true });
+
+async function call({ name, config, run }: McpTool, input: unknown): Promise<string> {
+  const caller = currentCaller();
+  if (config.annotations.openWorldHint) {
+    const problem = await computerAccessProblem();
+    if (problem) refuse(problem);
+  }
+  // An agent that waits for an answer isn't at work.
+  if (caller.kind === "session" && name !== "ask_user") {
+    await noteAgentActivity(caller.sessionId).catch(() => {});
+  }
+  return run(input);
+}

@@ -1,0 +1,50 @@
+import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL, isLiveSession } from "../domain/labels.ts";
+import type { Session, SessionReport, Task } from "../domain/types.ts";
+import { sessionUse, usageText } from "../domain/usage.ts";
+import { store } from "../store/facade.ts";
+import { SESSION_STATUS_TEXT } from "./fields.ts";
+import { reportCounts } from "./report-texts.ts";
+import { joined, stampText } from "./texts.ts";
+
+/** Each session on a line, with what it handed back. */
+export async function sessionLines(
+  sessions: readonly Session[],
+  tasks: ReadonlyMap<number, Task>,
+): Promise<string[]> {
+  const [reports, computers] = await Promise.all([
+    store.reportsForSessions(sessions.map(({ id }) => id)),
+    deviceNames(),
+  ]);
+  return sessions.map((session) => {
+    const task = tasks.get(session.taskId);
+    const report = reports.get(session.id)?.[0];
+    const usage = usageText(sessionUse(session));
+    const counts = report ? reportCounts(report) : "";
+    const line = joined([
+      `Session ${session.id}`,
+      task ? `${task.key} ${task.title}` : `task #${session.taskId}`,
+      `${AGENT_LABEL[session.agent]} ${where(session, computers)}`,
+      SESSION_STATUS_TEXT[session.status],
+      stampText(timeOf(session, report)),
+      report && report.outcome !== "done" && `handed back ${report.outcome}`,
+      session.note,
+    ]);
+    return joined([counts ? `${line} (${counts})` : line, usage && `used ${usage}`]);
+  });
+}
+
+async function deviceNames(): Promise<Map<string, string>> {
+  return new Map((await store.listDevices()).map(({ id, name }) => [id, name]));
+}
+
+function where({ agent, surface, deviceId }: Session, computers: ReadonlyMap<string, string>): string {
+  if (surface === "cloud") return `in ${CLOUD_LABEL[agent]}`;
+  const place = surface === "desktop" ? `in the ${APP_LABEL[agent]}` : "in a terminal";
+  return deviceId ? `${place} on ${computers.get(deviceId) ?? "another computer"}` : place;
+}
+
+/** When the session came to be what it is: one that was sent back runs since then. */
+function timeOf(session: Session, report: SessionReport | undefined): string {
+  const sentBack = isLiveSession(session) ? report?.changesAt : null;
+  return sentBack ?? session.finishedAt ?? session.endedAt ?? session.startedAt;
+}

@@ -1,0 +1,255 @@
+import { z } from "zod";
+import type { Task } from "../../domain/types.ts";
+import { afterTaskDone, repeatTask } from "../../sessions/lifecycle.ts";
+import { store } from "../../store/facade.ts";
+import { sessionCaller } from "../caller.ts";
+import {
+  areaField,
+  dateTimeField,
+  doneWhenField,
+  estimateField,
+  needsField,
+  plannedField,
+  priorityField,
+  priorityNumber,
+  projectField,
+  repeatField,
+  STORED_STATUS,
+  statusField,
+  taskAgentField,
+  taskKeyField,
+  textsField,
+} from "../fields.ts";
+import { checkFolder, moveTarget, resolveProject, taskByKey, tasksByKeys } from "../lookups.ts";
+import { cleanLabels, clearable, findSubtasks, plannedParts, readDate, shiftDate } from "../readers.ts";
+import { refuse } from "../refusal.ts";
+import { defineTool } from "../registry.ts";
+import { countOf, dayText, joined, placeNames, taskLine } from "../texts.ts";
+
+const CHANGES = {
+  title: z.string().optional(),
+  description: z.string().describe("Replaces the description (Markdown)").optional(),
+  append_to_description: z.string().describe("Adds a paragraph at the end of the description").optional(),
+  done_when: doneWhenField.describe("Replaces the Done when list; [] clears it").optional(),
+  needs: needsField
+    .describe("Replaces what its agent needs from the computer its session runs on; [] clears it")
+    .optional(),
+  status: statusField.optional(),
+  priority: priorityField.optional(),
+  due: dateTimeField.nullable().optional(),
+  planned: plannedField.nullable().optional(),
+  related_project: projectField
+    .nullable()
+    .describe("A project it's about without being part of it (it stays in its area), or null to clear")
+    .optional(),
+  repeat: repeatField
+    .nullable()
+    .describe("How it comes back once done, or null to stop it repeating")
+    .optional(),
+  estimate_minutes: estimateField.optional(),
+  labels: textsField.describe("Replaces all labels").optional(),
+  add_labels: textsField.optional(),
+  remove_labels: textsField.optional(),
+  project: projectField
+    .nullable()
+    .describe("Move to this project (and its area), or null to take it out of its project")
+    .optional(),
+  area: areaField
+    .nullable()
+    .describe('Move to this area without a project, or null / "inbox" for the Inbox')
+    .optional(),
+  agent: taskAgentField
+    .nullable()
+    .describe("human makes it the user's own: it never gets an agent session")
+    .optional(),
+  runs_in: z
+    .enum(["terminal", "desktop", "cloud"])
+    .nullable()
+    .describe(
+      "Where its agent sessions run: a terminal or the agent's desktop app on the user's computer, or the agent's cloud. null: a terminal when the agent's CLI is installed, else its desktop app",
+    )
+    .optional(),
+  folder: z
+    .string()
+    .nullable()
+    .describe(
+      "Absolute folder its sessions work in, when it isn't the project's; null for the project's folder",
+    )
+    .optional(),
+  add_subtasks: textsField.optional(),
+  complete_subtasks: textsField.describe("Sub-task numbers or titles to tick off").optional(),
+  reopen_subtasks: textsField.optional(),
+  remove_subtasks: textsField.optional(),
+};
+
+type Changes = z.output<z.ZodObject<typeof CHANGES>>;
+
+export const updateTask = defineTool({
+  name: "update_task",
+  title: "Update task",
+  description:
+    "Change anything about a task: title, description (replace or append), Done when, status, priority, dates, estimate, labels, project or area, agent, where its agent sessions run, their folder and what they need from the computer, and sub-tasks (by number from get_task, or title). Pass null to clear a date, project, area, agent, runs_in or folder.",
+  kind: "write",
+  input: { task: taskKeyField, ...CHANGES },
+  async handler({ task: key, ...change }) {
+    const now = new Date();
+    const task = await taskByKey(key);
+    await refuseToSession(task, change);
+    if (change.title !== undefined && !change.title.trim()) refuse("The title can't be empty.");
+    const folder = clearable(change.folder, (text) => text.trim());
+    checkFolder(folder);
+    const [completed, reopened, removed] = [
+      findSubtasks(task, change.complete_subtasks ?? []),
+      findSubtasks(task, change.reopen_subtasks ?? []),
+      findSubtasks(task, change.remove_subtasks ?? []),
+    ];
+    const place = (await moveTarget(change.project, change.area))(task);
+    const related = change.related_project;
+
+    await store.updateTask(task.id, {
+      ...place,
+      ...planning(change, now),
+      title: change.title?.trim(),
+      description: newDescription(task, change),
+      doneWhen: change.done_when,
+      needs: change.needs,
+      relatedProjectId: typeof related === "string" ? (await resolveProject(related)).id : related,
+      repeat: change.repeat,
+      estimateMin: change.estimate_minutes,
+      labels: newLabels(task, change),
+      agent: change.agent,
+      runIn: change.runs_in,
+      folder,
+    });
+    for (const { id } of completed) await store.setSubtaskDone(id, true);
+    for (const { id } of reopened) await store.setSubtaskDone(id, false);
+    for (const { id } of removed) await store.deleteSubtask(id);
+    for (const title of change.add_subtasks ?? []) {
+      if (title.trim()) await store.addSubtask(task.id, title);
+    }
+    const next = change.status === "done" && task.status !== "done" ? await finish(task) : null;
+
+    const updated = (await store.getTask(task.id)) ?? task;
+    const ticked = updated.subtasks.filter(({ done }) => done).length;
+    const line = joined([
+      taskLine(updated, await placeNames()),
+      change.done_when && countOf(updated.doneWhen.length, "Done when item"),
+      updated.subtasks.length > 0 && `${ticked}/${updated.subtasks.length} sub-tasks done`,
+    ]);
+    return [`Updated ${line}.`, ...(next ? [nextLine(next)] : [])].join("\n");
+  },
+});
+
+/** The agent of a session may only write down what its own task is about. */
+async function refuseToSession(task: Task, change: Changes): Promise<void> {
+  const caller = sessionCaller();
+  if (!caller) return;
+  // The plan may be another one by now, which has a task of the same number too.
+  const session = await store.getSession(caller.sessionId);
+  if (session?.taskId !== task.id) {
+    refuse(
+      `This session can only change its own task, not ${task.key}. Create a new task for follow-up work instead.`,
+    );
+  }
+  const isGiven = (...fields: (keyof Changes)[]) => fields.some((field) => change[field] !== undefined);
+  if (isGiven("status", "agent", "project", "area")) {
+    refuse(
+      "A session can't change its task's status, agent, project or area. Call finish_task when the work is ready to check.",
+    );
+  }
+  if (isGiven("runs_in", "folder", "needs")) {
+    refuse("A session can't change where or in which folder its task's sessions run, or what they need.");
+  }
+}
+
+/** What one task and several are given alike. */
+function planning(change: Pick<Changes, "status" | "priority" | "due" | "planned">, now: Date) {
+  const planned = clearable(change.planned, (text) => plannedParts(text, now));
+  return {
+    status: change.status && STORED_STATUS[change.status],
+    priority: change.priority && priorityNumber(change.priority),
+    dueDate: clearable(change.due, (text) => readDate(text, now)),
+    ...(planned === null ? { plannedDate: null, plannedTime: null } : planned),
+  };
+}
+
+function newDescription(task: Task, { description, append_to_description: addition }: Changes) {
+  if (!addition?.trim()) return description;
+  const start = (description ?? task.description).trimEnd();
+  return start ? `${start}\n\n${addition.trim()}` : addition.trim();
+}
+
+function newLabels(
+  task: Task,
+  {
+    labels,
+    add_labels: added,
+    remove_labels: removed,
+  }: Pick<Changes, "labels" | "add_labels" | "remove_labels">,
+): string[] | undefined {
+  if (!labels && !added && !removed) return undefined;
+  const gone = cleanLabels(removed ?? []);
+  return cleanLabels([...(labels ?? task.labels), ...(added ?? [])]).filter((label) => !gone.includes(label));
+}
+
+/** Gives the task's next occurrence, when it repeats. */
+async function finish({ id }: Task): Promise<Task | null> {
+  const next = await repeatTask(id);
+  await afterTaskDone(id);
+  return next;
+}
+
+function nextLine({ key, plannedDate, dueDate }: Task): string {
+  return `It repeats: ${key} is the next one, planned ${dayText(plannedDate ?? dueDate ?? "")}.`;
+}
+
+export const bulkUpdateTasks = defineTool({
+  name: "bulk_update_tasks",
+  title: "Update several tasks",
+  description:
+    "Apply the same change to several tasks: status, priority, due or planned date, move by a number of days, project or area, labels. Good for rescheduling and triage.",
+  kind: "write",
+  input: {
+    tasks: z.array(taskKeyField).min(1).max(100),
+    status: statusField.optional(),
+    priority: priorityField.optional(),
+    due: dateTimeField.nullable().optional(),
+    planned: plannedField.nullable().optional(),
+    shift_days: z
+      .int()
+      .min(-365)
+      .max(365)
+      .describe("Move due and planned dates by this many days (times are kept)")
+      .optional(),
+    project: projectField.nullable().optional(),
+    area: areaField.nullable().optional(),
+    add_labels: textsField.optional(),
+    remove_labels: textsField.optional(),
+  },
+  async handler({ tasks: keys, shift_days: days, ...change }) {
+    const now = new Date();
+    const tasks = await tasksByKeys(keys);
+    if (days && (change.due !== undefined || change.planned !== undefined)) {
+      refuse("Use either shift_days or due/planned, not both.");
+    }
+    const common = planning(change, now);
+    const placeOf = await moveTarget(change.project, change.area);
+    const patches = tasks.map((task) => ({
+      ...common,
+      ...placeOf(task),
+      ...(days && shifted(task, days)),
+      labels: newLabels(task, change),
+    }));
+    for (const [index, task] of tasks.entries()) await store.updateTask(task.id, patches[index]!);
+    if (change.status === "done") {
+      for (const { id, status } of tasks) if (status !== "done") await afterTaskDone(id);
+    }
+    const [names, updated] = await Promise.all([placeNames(), tasksByKeys(keys)]);
+    return [`Updated ${tasks.length} tasks:`, ...updated.map((task) => taskLine(task, names))].join("\n");
+  },
+});
+
+const shifted = ({ dueDate, plannedDate }: Task, days: number) => ({
+  dueDate: dueDate === null ? undefined : shiftDate(dueDate, days),
+  plannedDate: plannedDate === null ? undefined : shiftDate(plannedDate, days),
+});

@@ -1,0 +1,118 @@
+import { cleanPreference, cleanTopic } from "../domain/cleaners.ts";
+import { MAX_PREFERENCES, SUGGESTED_TOPICS, sameTopic } from "../domain/labels.ts";
+import type { Preference } from "../domain/types.ts";
+import { store } from "./facade.ts";
+
+/** Several changes at once. They come from agents and pages, so nothing is sure of them. */
+export type PreferenceEdit = {
+  add?: readonly { topic: unknown; text: unknown }[];
+  change?: readonly { id: unknown; topic?: unknown; text?: unknown }[];
+  remove?: readonly unknown[];
+};
+
+export type EditedPreferences = {
+  added: Preference[];
+  changed: Preference[];
+  removed: Preference[];
+  /** The texts of additions that were saved already. */
+  kept: string[];
+};
+
+/** Why an edit can't be made, as a sentence for whoever asked for it. */
+class PreferenceError extends Error {
+  override name = "PreferenceError";
+}
+
+/** Makes all changes or, with a `PreferenceError`, none. */
+export async function editPreferences(
+  edit: PreferenceEdit,
+  source: Preference["source"],
+): Promise<EditedPreferences> {
+  const { add, change, remove, kept } = checked(edit, await store.listPreferences());
+  const result: EditedPreferences = { added: [], changed: [], removed: [], kept };
+  for (const preference of remove) {
+    if (await store.deletePreference(preference.id)) result.removed.push(preference);
+  }
+  for (const { id, topic, text } of change) {
+    const changed = await store.updatePreference(id, { topic, text, source });
+    if (changed) result.changed.push(changed);
+  }
+  for (const { topic, text } of add) {
+    const added = await store.addPreference({ topic, text, source });
+    if (added) result.added.push(added);
+  }
+  return result;
+}
+
+function checked({ add = [], change = [], remove = [] }: PreferenceEdit, saved: readonly Preference[]) {
+  checkForm({ add, change, remove }, saved);
+  const { topicOf, textOf } = cleaners(saved);
+  const before = new Map<unknown, Preference>(saved.map((preference) => [preference.id, preference]));
+
+  const after = new Map(before);
+  for (const { id, topic, text } of change) {
+    const current = after.get(id)!;
+    after.set(id, {
+      ...current,
+      topic: topic === undefined ? current.topic : topicOf(topic),
+      text: text === undefined ? current.text : textOf(text),
+    });
+  }
+  for (const id of remove) after.delete(id);
+
+  const added: Pick<Preference, "topic" | "text">[] = [];
+  const kept: string[] = [];
+  for (const words of add) {
+    const wanted = { topic: topicOf(words.topic), text: textOf(words.text) };
+    const isSaved = [...after.values(), ...added].some(({ text }) => sameWords(text, wanted.text));
+    if (isSaved) kept.push(wanted.text);
+    else added.push(wanted);
+  }
+  if (after.size + added.length > MAX_PREFERENCES) {
+    throw new PreferenceError(
+      `At most ${MAX_PREFERENCES} preferences: change or remove some first (there are ${saved.length}).`,
+    );
+  }
+  return {
+    add: added,
+    change: [...after.values()].filter(({ id, topic, text }) => {
+      const { topic: oldTopic, text: oldText } = before.get(id)!;
+      return topic !== oldTopic || text !== oldText;
+    }),
+    remove: saved.filter(({ id }) => remove.includes(id)),
+    kept,
+  };
+}
+
+function checkForm({ add, change, remove }: Required<PreferenceEdit>, saved: readonly Preference[]): void {
+  const ids = [...change.map(({ id }) => id), ...remove];
+  if (!ids.every(Number.isSafeInteger)) throw new PreferenceError("Preferences are named by their ids.");
+  const required = add.flatMap(({ topic, text }) => [topic, text]);
+  const optional = change.flatMap(({ topic, text }) => [topic, text]).filter((words) => words !== undefined);
+  if ([...required, ...optional].some((words) => typeof words !== "string")) {
+    throw new PreferenceError("A preference needs some words, and a topic.");
+  }
+  const unknown = ids.filter((id) => !saved.some((preference) => preference.id === id));
+  if (unknown.length === 0) return;
+  const list = unknown.map((id) => `#${id}`).join(", ");
+  throw new PreferenceError(`No preference ${list}. get_preferences lists them with their ids.`);
+}
+
+function cleaners(saved: readonly Preference[]) {
+  const known = [...saved.map(({ topic }) => topic), ...SUGGESTED_TOPICS.map(({ name }) => name)];
+  return {
+    /** Written as the same topic already is. */
+    topicOf(words: unknown): string {
+      const topic = cleanTopic(words);
+      if (!topic) throw new PreferenceError("A preference needs a topic.");
+      return known.find((other) => sameTopic(other, topic)) ?? topic;
+    },
+    textOf(words: unknown): string {
+      const text = cleanPreference(words);
+      if (!text) throw new PreferenceError("A preference needs some words.");
+      return text;
+    },
+  };
+}
+
+const sameWords = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();

@@ -1,0 +1,16 @@
+import { expect, test } from "vitest";
+import { startApp } from "./app.ts";
+
+test("an agent with the owner's token plans, any other is turned away", async () => {
+  const app = await startApp({ seed: "empty" });
+  const agent = await app.connectAgent();
+  const call = async (name: string, given: Record<string, unknown> = {}) => {
+    const { content } = await agent.callTool({ name, arguments: given });
+    return content.map((item) => (item.type === "text" ? item.text : "")).join();
+  };
+  expect(agent.getInstructions()).toContain("Call get_overview first");
+  expect(await call("create_task", { title: "Call the printer", area: "work" })).toContain("Created WRK-1");
+  expect(await call("get_overview")).toContain("Work (id work, key WRK, Blue) · 1 open task");
+  expect(await call("get_settings")).toContain(`MCP address: ${app.url}/api/mcp`);
+  await expect(app.connectAgent("tn_foreign")).rejects.toThrow();
+});
