@@ -4,6 +4,7 @@ import { addDaysStr, dateOnly, dayDiff, nowStamp, todayStr } from "../domain/dat
 import { isLiveSession } from "../domain/labels.ts";
 import { nextRepeatDate } from "../domain/repeat.ts";
 import type { Task } from "../domain/types.ts";
+import type { ProjectPatch } from "../store/contract.ts";
 import { store } from "../store/facade.ts";
 
 /** What follows once a task became done: it comes back if it repeats, and its sessions end. */
@@ -29,26 +30,32 @@ export async function repeatTask(taskId: number): Promise<Task | null> {
   const date = nextRepeatDate(task.repeat, base, todayStr());
 
   await store.updateTask(task.id, { repeat: null });
-  const next = await store.createTask({
-    title: task.title,
-    description: task.description,
-    areaId: task.areaId,
-    projectId: task.projectId,
-    relatedProjectId: task.relatedProjectId,
-    priority: task.priority,
-    estimateMin: task.estimateMin,
-    labels: task.labels,
-    doneWhen: task.doneWhen,
-    needs: task.needs,
-    agent: task.agent,
-    runIn: task.runIn,
-    deviceId: task.deviceId,
-    modelSettings: task.modelSettings,
-    repeat: task.repeat,
-    plannedDate: plannedDate || !dueDate ? date : null,
-    plannedTime: plannedDate && task.plannedTime,
-    dueDate: dueDate && addDaysStr(dueDate, dayDiff(base, date)) + dueDate.slice(10),
-  });
+  const next = await store
+    .createTask({
+      title: task.title,
+      description: task.description,
+      areaId: task.areaId,
+      projectId: task.projectId,
+      relatedProjectId: task.relatedProjectId,
+      priority: task.priority,
+      estimateMin: task.estimateMin,
+      labels: task.labels,
+      doneWhen: task.doneWhen,
+      needs: task.needs,
+      agent: task.agent,
+      runIn: task.runIn,
+      deviceId: task.deviceId,
+      modelSettings: task.modelSettings,
+      repeat: task.repeat,
+      plannedDate: plannedDate || !dueDate ? date : null,
+      plannedTime: plannedDate && task.plannedTime,
+      dueDate: dueDate && addDaysStr(dueDate, dayDiff(base, date)) + dueDate.slice(10),
+    })
+    .catch(async (failure) => {
+      // Otherwise the task would never come back.
+      await store.updateTask(task.id, { repeat: task.repeat });
+      throw failure;
+    });
   for (const { title } of task.subtasks) await store.addSubtask(next.id, title);
   return (await store.getTask(next.id)) ?? next;
 }
@@ -70,4 +77,8 @@ export async function startsAfterWouldLoop(projectId: string, afterId: string): 
   const chain = new Set<string>();
   for (let id: string | null | undefined = afterId; id && !chain.has(id); id = before.get(id)) chain.add(id);
   return chain.has(projectId);
+}
+
+export async function saveProject(projectId: string, patch: ProjectPatch): Promise<void> {
+  await store.updateProject(projectId, patch);
 }

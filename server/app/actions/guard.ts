@@ -20,4 +20,10 @@ export function refreshAndAnswer(answer: ActionResult = { ok: true }): ActionRes
   return { ...answer, refresh: true };
 }
 
+export const refuse = (error: string): ActionResult => ({ ok: false, error });
+
+/** Arguments come from a page as it sent them. */
+export const areTexts = (value: unknown): value is string[] =>
+  Array.isArray(value) && value.every((item) => typeof item === "string");
+
 export const errorText = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure));

@@ -1,3 +1,9 @@
+import * as areas from "./areas.ts";
+import * as events from "./events.ts";
+import * as projects from "./projects.ts";
+import * as settings from "./settings.ts";
+import * as tasks from "./tasks.ts";
+
 /**
  * The planner's actions by name: the allow-list of `POST /api/actions/NAME`, and the type of `ui/actions.ts`.
  *
@@ -8,4 +14,4 @@
  * An answer given through `refreshAndAnswer` makes the page read its data again; one with `redirect` opens that
  * page instead.
  */
-export const plannerActions = {};
+export const plannerActions = { ...tasks, ...events, ...areas, ...projects, ...settings };

@@ -1,7 +1,8 @@
 import type { TaskGroup } from "../../../ui/tasks/task-groups.ts";
 import { isOpenTask } from "../../domain/counts.ts";
 import { dateOnly } from "../../domain/dates.ts";
-import type { Project, Task } from "../../domain/types.ts";
+import { STATUS_LABEL } from "../../domain/labels.ts";
+import type { Project, Task, TaskStatus } from "../../domain/types.ts";
 
 /* Which tasks the list pages show, and under which heads. */
 
@@ -16,6 +17,20 @@ function byUrgency(one: Task, other: Task): number {
     (one.priority || 5) - (other.priority || 5) ||
     byText(one.dueDate ?? "", other.dueDate ?? "")
   );
+}
+
+/** What waits for the user first. */
+const STATUS_ORDER: TaskStatus[] = ["review", "progress", "todo", "backlog", "done", "canceled"];
+
+export function groupByStatus(tasks: readonly Task[]): TaskGroup[] {
+  const groups = Map.groupBy(tasks, ({ status }) => status);
+  return STATUS_ORDER.filter((status) => groups.has(status)).map((status) => ({
+    id: status,
+    name: STATUS_LABEL[status],
+    tasks: groups
+      .get(status)!
+      .sort((one, other) => (one.priority || 5) - (other.priority || 5) || one.sortOrder - other.sortOrder),
+  }));
 }
 
 /** What matters today, each task once. One that was due and is done stays until the day ends. */

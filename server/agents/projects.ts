@@ -1,0 +1,33 @@
+import { MODE } from "../cloud/connection.ts";
+import { forgetProject, projectFolder } from "../device/config.ts";
+import type { Project } from "../domain/types.ts";
+import { store } from "../store/facade.ts";
+
+/** Merges the listed projects into one, with their folder on this computer when the one has none here. */
+export async function mergeProjects(
+  ids: readonly string[],
+  intoId: string,
+): Promise<{ into: Project; merged: Project[] } | { error: string }> {
+  const projects = await store.listProjects();
+  const into = projects.find(({ id }) => id === intoId);
+  if (!into) return { error: "Project not found" };
+  const others = projects.filter(({ id }) => id !== intoId);
+  const merged = [...new Set(ids)].flatMap((id) => others.find((project) => project.id === id) ?? []);
+  if (merged.length === 0) return { error: "Pick another project to merge into this one" };
+
+  let pinnedTo = into.deviceId;
+  for (const { id, deviceId } of merged) {
+    await store.mergeProject(id, intoId);
+    if (deviceId && deviceId !== pinnedTo) pinnedTo = null;
+    if (MODE === "desktop") await moveFolder(id, intoId);
+  }
+  if (pinnedTo !== into.deviceId) await store.updateProject(intoId, { deviceId: null });
+  return { into, merged };
+}
+
+async function moveFolder(fromId: string, intoId: string): Promise<void> {
+  const folder = projectFolder(fromId);
+  forgetProject(fromId);
+  // A folder that has gone since is no reason to fail a merge that is done.
+  if (folder && !projectFolder(intoId)) await store.updateProject(intoId, { folder }).catch(() => {});
+}

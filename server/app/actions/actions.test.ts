@@ -1,0 +1,142 @@
+import { beforeEach, expect, test } from "vitest";
+import { addDaysStr, fmtDay, todayStr } from "../../domain/dates.ts";
+import { store } from "../../store/facade.ts";
+import { freshStart } from "../../store/fresh-start.ts";
+import { plannerActions as actions } from "./index.ts";
+
+beforeEach(() => {
+  freshStart();
+});
+
+const task = async (title: string, fields = {}) => {
+  const { key } = await actions.createTaskAction({ title, ...fields });
+  return (await store.getTask(key!))!;
+};
+const project = async (name: string, areaId = "work") =>
+  (await actions.createProjectAction({ name, areaId })).id!;
+
+test("a repeating task comes back once, and both its keys are named", async () => {
+  const today = todayStr();
+  const weekly = await task("Water the plants", {
+    plannedDate: today,
+    repeat: "week",
+    subtasks: ["Balcony"],
+  });
+  const day = addDaysStr(today, 7);
+  expect(await actions.updateTaskAction(weekly.id, { status: "done" })).toEqual({
+    ok: true,
+    refresh: true,
+    message: `${weekly.key} comes back as INB-2 on ${fmtDay(day)}`,
+  });
+  expect(await actions.updateTaskAction(weekly.id, { status: "done" })).toEqual({ ok: true, refresh: true });
+  const [before, next, ...more] = await store.listTasks();
+  expect(more).toEqual([]);
+  expect(before).toMatchObject({ status: "done", repeat: null });
+  expect(next).toMatchObject({ status: "todo", repeat: "week", plannedDate: day });
+  expect(next!.subtasks.map(({ title }) => title)).toEqual(["Balcony"]);
+});
+
+test("dependencies stay within a project and free of loops", async () => {
+  const [a, b, c] = [await task("A"), await task("B"), await task("C")];
+  const other = await task("Other", { projectId: await project("Site") });
+  expect(await actions.linkTasksAction(a.id, b.id)).toMatchObject({ message: "INB-2 now waits for INB-1" });
+  await actions.linkTasksAction(b.id, c.id);
+  expect(await actions.linkTasksAction(c.id, a.id)).toEqual({
+    ok: false,
+    error: "INB-3 already waits for INB-1, so this would make a loop",
+  });
+  expect(await actions.linkTasksAction(a.id, a.id)).toMatchObject({ error: "A task can't wait for itself" });
+  expect(await actions.linkTasksAction(a.id, other.id)).toMatchObject({
+    error: `INB-1 and ${other.key} are in different projects. Dependencies stay within one project.`,
+  });
+  expect(await store.listEdges()).toHaveLength(2);
+});
+
+test("moving one occurrence of a weekly activity moves the series", async () => {
+  const wednesday = { start: "2026-03-04T10:00", end: "2026-03-04T11:00" };
+  await actions.createEventAction({ title: "Team", ...wednesday, recurrence: "weekly" });
+  const id = (await store.listEvents())[0]!.id;
+  const edit = { title: "Team", start: "2026-03-20T15:00", end: "2026-03-20T16:30", weekly: true };
+  expect(await actions.updateEventAction(id, "2026-03-18T10:00", edit)).toMatchObject({ ok: true });
+  expect(await store.getEvent(id)).toMatchObject({ start: "2026-03-06T15:00", end: "2026-03-06T16:30" });
+
+  const refused: [Partial<typeof edit>, string][] = [
+    [{ title: " " }, "Give the activity a title"],
+    [{ title: "a".repeat(201) }, "Keep the title under 200 characters"],
+    [{ start: "2026-02-30T10:00" }, "That isn't a day and time"],
+    [{ end: "2026-03-21T00:30" }, "An activity starts and ends on the same day"],
+    [{ end: edit.start }, "The end has to be after the start"],
+  ];
+  for (const [change, error] of refused) {
+    expect(await actions.updateEventAction(id, edit.start, { ...edit, ...change })).toEqual({
+      ok: false,
+      error,
+    });
+  }
+  expect(await actions.setEventDoneAction(id, "2026-13-01", true)).toMatchObject({
+    error: "That isn't a day",
+  });
+});
+
+test("areas and projects keep the order they are given, and only what moves is written", async () => {
+  const sorted = async () => (await store.listAreas()).map(({ id, sort }) => `${id} ${sort}`);
+  await actions.reorderAreasAction([]);
+  expect(await sorted()).toEqual(["work 1", "personal 2", "health 3", "learning 4", "dev 5"]);
+  const before = await store.stateVersion();
+  await actions.reorderAreasAction(["personal", "gone", "personal", "work"]);
+  expect(await store.stateVersion()).toBe(before + 2);
+  expect((await sorted()).slice(0, 3)).toEqual(["personal 1", "work 2", "health 3"]);
+
+  const [one, two] = [await project("One"), await project("Two")];
+  expect(await actions.moveProjectsAction([two], "dev", [two, one])).toMatchObject({
+    message: "Moved Two to Dev",
+  });
+  expect((await store.listProjects()).map(({ id, areaId }) => `${areaId}/${id}`)).toEqual([
+    "dev/two",
+    "work/one",
+  ]);
+  expect(await actions.moveProjectsAction([one, "gone"], "dev", [])).toMatchObject({ ok: false });
+});
+
+test("merging and deleting tell what became of the tasks", async () => {
+  const [one, two, three] = [await project("One"), await project("Two"), await project("Three")];
+  await task("In one", { projectId: one });
+  expect(await actions.mergeProjectsAction([two], two)).toMatchObject({
+    error: "Pick another project to merge into this one",
+  });
+  expect(await actions.mergeProjectsAction([one, one, two], three)).toMatchObject({
+    message: "Merged 2 projects into Three",
+  });
+  expect(await actions.deleteAreaAction("health")).toMatchObject({ message: "Deleted Health" });
+  expect(await actions.deleteAreaAction("work")).toMatchObject({
+    message: "Deleted Work. Its tasks moved to the Inbox.",
+  });
+  expect(await store.listTasks({ areaId: null, projectId: null })).toHaveLength(1);
+});
+
+test("one project follows another", async () => {
+  const [one, two, three] = [await project("One"), await project("Two"), await project("Three")];
+  await actions.updateProjectAction(two, { afterProjectId: one });
+  await actions.setNextProjectAction(one, three);
+  const after = async () => (await store.listProjects()).map(({ afterProjectId }) => afterProjectId);
+  expect(await after()).toEqual([null, null, one]);
+  await actions.setNextProjectAction(one, null);
+  expect(await after()).toEqual([null, null, null]);
+  expect(await actions.setNextProjectAction(one, one)).toMatchObject({ ok: false });
+});
+
+test("settings that make no sense are refused whole", async () => {
+  const before = await store.getSettings();
+  for (const workStart of ["", "9:00", "24:00"]) {
+    expect(await actions.updateSettingsAction({ workStart, workEnd: "18:00" })).toEqual({
+      ok: false,
+      error: "Enter a time like 09:00.",
+    });
+  }
+  expect(await actions.updateSettingsAction({ workDays: [0] })).toMatchObject({
+    error: "Pick the work days.",
+  });
+  expect(await store.getSettings()).toEqual(before);
+  expect(await actions.updateSettingsAction({ workDays: [] })).toMatchObject({ ok: true });
+  expect((await store.getSettings()).workDays).toEqual([]);
+});

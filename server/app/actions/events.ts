@@ -1,0 +1,61 @@
+import { addDaysStr, dateOnly, dayDiff, parseLocal, timeOf, toDateTimeStr } from "../../domain/dates.ts";
+import type { ActionResult } from "../../domain/types.ts";
+import type { EventInput } from "../../store/contract.ts";
+import { store } from "../../store/facade.ts";
+import { refreshAndAnswer, refuse } from "./guard.ts";
+
+type EventEdit = { title: string; areaId?: string | null; start: string; end: string; weekly: boolean };
+
+/** A day and time that exists: neither 30 February nor a time that the clock skips. */
+function isLocalDateTime(value: unknown): value is string {
+  return (
+    typeof value === "string" &&
+    /^\d{4}-\d\d-\d\dT\d\d:\d\d$/.test(value) &&
+    toDateTimeStr(parseLocal(value)) === value
+  );
+}
+
+export async function createEventAction(input: EventInput): Promise<ActionResult> {
+  if (!input.title?.trim()) return refuse("Give the activity a title");
+  await store.createEvent(input);
+  return refreshAndAnswer();
+}
+
+/** `occurrence` is the start of the one that was edited: a weekly activity moves as a whole, by as many days. */
+export async function updateEventAction(
+  eventId: number,
+  occurrence: string,
+  edit: EventEdit,
+): Promise<ActionResult> {
+  const event = await store.getEvent(eventId);
+  if (!event) return refuse("That activity is no longer in the calendar");
+  const title = typeof edit.title === "string" ? edit.title.trim() : "";
+  if (!title) return refuse("Give the activity a title");
+  if (title.length > 200) return refuse("Keep the title under 200 characters");
+  let { start, end } = edit;
+  if (![occurrence, start, end].every(isLocalDateTime)) return refuse("That isn't a day and time");
+  if (dateOnly(start) !== dateOnly(end)) return refuse("An activity starts and ends on the same day");
+  if (end <= start) return refuse("The end has to be after the start");
+
+  const weekly = edit.weekly === true;
+  if (weekly && event.recurrence === "weekly") {
+    const day = addDaysStr(event.start, dayDiff(occurrence, start));
+    start = `${day}T${timeOf(start)}`;
+    end = `${day}T${timeOf(end)}`;
+  }
+  const recurrence = weekly ? "weekly" : null;
+  await store.updateEvent(eventId, { title, areaId: edit.areaId ?? null, start, end, recurrence });
+  return refreshAndAnswer();
+}
+
+export async function deleteEventAction(eventId: number): Promise<ActionResult> {
+  await store.deleteEvent(eventId);
+  return refreshAndAnswer();
+}
+
+export async function setEventDoneAction(eventId: number, day: string, done: boolean): Promise<ActionResult> {
+  if (!isLocalDateTime(`${day}T00:00`)) return refuse("That isn't a day");
+  if (!(await store.getEvent(eventId))) return refuse("That activity is no longer in the calendar");
+  await store.setEventDone(eventId, day, done === true);
+  return refreshAndAnswer();
+}

@@ -1,0 +1,113 @@
+import { mergeProjects } from "../../agents/projects.ts";
+import { MODE } from "../../cloud/connection.ts";
+import { folderProblem } from "../../device/folders.ts";
+import { codexEnvProblem } from "../../domain/cleaners.ts";
+import { orderByIds } from "../../domain/order.ts";
+import type { ActionResult, Project } from "../../domain/types.ts";
+import { saveProject } from "../../sessions/lifecycle.ts";
+import type { ProjectInput, ProjectPatch } from "../../store/contract.ts";
+import { store } from "../../store/facade.ts";
+import { areTexts, errorText, refreshAndAnswer, refuse } from "./guard.ts";
+
+export async function createProjectAction(input: ProjectInput): Promise<ActionResult> {
+  if (!input.name?.trim()) return refuse("Give the project a name");
+  const areas = await store.listAreas();
+  if (!areas.some(({ id }) => id === input.areaId)) return refuse("Pick an area for the project");
+  if (input.folder) {
+    if (MODE !== "desktop") return refuse("Folders are set in the Tavrenly desktop app.");
+    const problem = folderProblem(input.folder);
+    if (problem) return refuse(`Can't use the folder ${input.folder}: ${problem}`);
+  }
+  const { id, name } = await store.createProject(input);
+  return refreshAndAnswer({ ok: true, id, message: `Created ${name}` });
+}
+
+export async function updateProjectAction(projectId: string, patch: ProjectPatch): Promise<ActionResult> {
+  try {
+    await saveProject(projectId, patch);
+  } catch (failure) {
+    return refuse(errorText(failure));
+  }
+  return refreshAndAnswer();
+}
+
+export async function deleteProjectAction(projectId: string): Promise<ActionResult> {
+  const project = await store.getProject(projectId);
+  if (!project) return refuse("Project not found");
+  const tasks = await store.listTasks({ projectId });
+  await store.deleteProject(projectId);
+  const message =
+    tasks.length > 0 ? `Deleted ${project.name}. Its tasks stay in the area.` : `Deleted ${project.name}`;
+  return refreshAndAnswer({ ok: true, message });
+}
+
+export async function mergeProjectsAction(projectIds: string[], intoId: string): Promise<ActionResult> {
+  if (!areTexts(projectIds) || typeof intoId !== "string") return refuse("That isn't a list of projects.");
+  const outcome = await mergeProjects(projectIds, intoId);
+  if ("error" in outcome) return refuse(outcome.error);
+  const { merged, into } = outcome;
+  const what = merged.length === 1 ? merged[0]!.name : `${merged.length} projects`;
+  return refreshAndAnswer({ ok: true, message: `Merged ${what} into ${into.name}` });
+}
+
+export async function moveProjectsAction(
+  projectIds: string[],
+  areaId: string,
+  order: string[],
+): Promise<ActionResult> {
+  if (!areTexts(projectIds) || !areTexts(order) || typeof areaId !== "string") {
+    return refuse("Choose projects and a destination area.");
+  }
+  const [areas, projects] = await Promise.all([store.listAreas(), store.listProjects()]);
+  const area = areas.find(({ id }) => id === areaId);
+  const moving = projects.filter(({ id }) => projectIds.includes(id));
+  if (!area || moving.length < new Set(projectIds).size) {
+    return refuse("A project or the destination area no longer exists.");
+  }
+  try {
+    for (const project of moving) if (project.areaId !== areaId) await saveProject(project.id, { areaId });
+    for (const [index, { id, sort }] of orderByIds(projects, order).entries()) {
+      if (sort !== index + 1) await store.updateProject(id, { sort: index + 1 });
+    }
+  } catch (failure) {
+    // Some of them may have moved.
+    return refreshAndAnswer(refuse(errorText(failure)));
+  }
+  const what = projectIds.length === 1 ? moving[0]!.name : `${projectIds.length} projects`;
+  return refreshAndAnswer({ ok: true, message: `Moved ${what} to ${area.name}` });
+}
+
+export async function reorderProjectsAction(projectIds: string[]): Promise<ActionResult> {
+  if (!areTexts(projectIds)) return refuse("That isn't a list of projects.");
+  const order = orderByIds<string, Project>(await store.listProjects(), projectIds);
+  await Promise.all(
+    order.map(({ id, sort }, index) => sort !== index + 1 && store.updateProject(id, { sort: index + 1 })),
+  );
+  return refreshAndAnswer();
+}
+
+export async function setCodexEnvAction(
+  projectId: string,
+  environment: string | null,
+): Promise<ActionResult> {
+  const codexEnv = environment?.trim() || null;
+  const problem = codexEnv && codexEnvProblem(codexEnv);
+  if (problem) return refuse(problem);
+  if (!(await store.getProject(projectId))) return refuse("Project not found");
+  await store.updateProject(projectId, { codexEnv });
+  return refreshAndAnswer();
+}
+
+/** Makes `nextId` the one project that starts after this one; null leaves none. */
+export async function setNextProjectAction(projectId: string, nextId: string | null): Promise<ActionResult> {
+  if (nextId === projectId) return refuse("A project can't start after itself");
+  const projects = await store.listProjects();
+  const exists = (wanted: string) => projects.some(({ id }) => id === wanted);
+  if (!exists(projectId) || (nextId && !exists(nextId))) return refuse("Project not found");
+  for (const { id, afterProjectId } of projects) {
+    if (afterProjectId === projectId && id !== nextId)
+      await store.updateProject(id, { afterProjectId: null });
+  }
+  if (nextId) await store.updateProject(nextId, { afterProjectId: projectId });
+  return refreshAndAnswer();
+}

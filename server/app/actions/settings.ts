@@ -1,0 +1,29 @@
+import type { ActionResult, Settings } from "../../domain/types.ts";
+import { editPreferences, type PreferenceEdits } from "../../mcp/preferences.ts";
+import { store } from "../../store/facade.ts";
+import { errorText, refreshAndAnswer, refuse } from "./guard.ts";
+
+const TIME = /^([01]\d|2[0-3]):[0-5]\d$/;
+
+export async function updateSettingsAction(patch: Partial<Settings>): Promise<ActionResult> {
+  const { workDays, workStart, workEnd, lunchStart, lunchEnd } = patch;
+  const times = [workStart, workEnd, lunchStart, lunchEnd].filter((time) => time !== undefined);
+  if (!times.every((time) => typeof time === "string" && TIME.test(time))) {
+    return refuse("Enter a time like 09:00.");
+  }
+  const isDay = (day: unknown) => Number.isInteger(day) && Number(day) >= 1 && Number(day) <= 7;
+  if (workDays !== undefined && !(Array.isArray(workDays) && workDays.every(isDay))) {
+    return refuse("Pick the work days.");
+  }
+  await store.setSettings(patch);
+  return refreshAndAnswer();
+}
+
+export async function savePreferencesAction(edits: PreferenceEdits): Promise<ActionResult> {
+  try {
+    await editPreferences(edits, "you");
+  } catch (failure) {
+    return refuse(errorText(failure));
+  }
+  return refreshAndAnswer();
+}

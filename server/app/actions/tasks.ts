@@ -1,0 +1,96 @@
+import { MODE } from "../../cloud/connection.ts";
+import { folderProblem } from "../../device/folders.ts";
+import { dateOnly, fmtDay } from "../../domain/dates.ts";
+import type { ActionResult } from "../../domain/types.ts";
+import { afterTaskDone, edgeWouldLoop, repeatTask } from "../../sessions/lifecycle.ts";
+import type { TaskInput, TaskPatch } from "../../store/contract.ts";
+import { store } from "../../store/facade.ts";
+import { errorText, refreshAndAnswer, refuse } from "./guard.ts";
+
+export async function createTaskAction({
+  subtasks,
+  ...input
+}: TaskInput & { subtasks?: string[] | null }): Promise<ActionResult> {
+  if (!input.title?.trim()) return refuse("Give the task a title");
+  const { id, key } = await store.createTask(input);
+  for (const title of subtasks ?? []) await store.addSubtask(id, title);
+  return refreshAndAnswer({ ok: true, key });
+}
+
+export async function updateTaskAction(taskId: number, patch: TaskPatch): Promise<ActionResult> {
+  const before = await store.getTask(taskId);
+  if (!before) return refuse("Task not found");
+  if (patch.folder !== undefined && MODE !== "desktop") {
+    return refuse("Folders are set in the Tavrenly desktop app.");
+  }
+  const problem = patch.folder && folderProblem(patch.folder);
+  if (problem) return refuse(`Can't use ${patch.folder}: ${problem}`);
+  try {
+    await store.updateTask(taskId, patch);
+  } catch (failure) {
+    return refuse(errorText(failure));
+  }
+  if (patch.status !== "done" || before.status === "done") return refreshAndAnswer();
+
+  const next = await repeatTask(taskId);
+  await afterTaskDone(taskId);
+  const day = next?.plannedDate ?? next?.dueDate;
+  if (!next || !day) return refreshAndAnswer();
+  return refreshAndAnswer({
+    ok: true,
+    message: `${before.key} comes back as ${next.key} on ${fmtDay(dateOnly(day))}`,
+  });
+}
+
+export async function deleteTaskAction(taskId: number): Promise<ActionResult> {
+  await store.deleteTask(taskId);
+  return refreshAndAnswer();
+}
+
+export async function addSubtaskAction(taskId: number, title: string): Promise<ActionResult> {
+  if (title.trim()) await store.addSubtask(taskId, title);
+  return refreshAndAnswer();
+}
+
+export async function toggleSubtaskAction(subtaskId: number, done: boolean): Promise<ActionResult> {
+  await store.setSubtaskDone(subtaskId, done);
+  return refreshAndAnswer();
+}
+
+export async function deleteSubtaskAction(subtaskId: number): Promise<ActionResult> {
+  await store.deleteSubtask(subtaskId);
+  return refreshAndAnswer();
+}
+
+/** The second task waits for the first. */
+export async function linkTasksAction(firstId: number, waitingId: number): Promise<ActionResult> {
+  const [first, waiting] = await Promise.all([store.getTask(firstId), store.getTask(waitingId)]);
+  if (!first || !waiting) return refuse("Task not found");
+  if (first.id === waiting.id) return refuse("A task can't wait for itself");
+  if (first.projectId !== waiting.projectId) {
+    return refuse(
+      `${first.key} and ${waiting.key} are in different projects. Dependencies stay within one project.`,
+    );
+  }
+  if (await edgeWouldLoop(first.id, waiting.id)) {
+    return refuse(`${first.key} already waits for ${waiting.key}, so this would make a loop`);
+  }
+  await store.createEdge(first.id, waiting.id);
+  return refreshAndAnswer({ ok: true, message: `${waiting.key} now waits for ${first.key}` });
+}
+
+export async function deleteEdgeAction(edgeId: number): Promise<ActionResult> {
+  await store.deleteEdge(edgeId);
+  return refreshAndAnswer();
+}
+
+/** Gives the tasks their places in a project's order: the first id gets the first. */
+export async function reorderTasksAction(taskIds: number[]): Promise<ActionResult> {
+  if (!Array.isArray(taskIds) || !taskIds.every(Number.isInteger)) return refuse("Invalid task order");
+  const places = new Map((await store.listTasks()).map(({ id, sortOrder }) => [id, sortOrder]));
+  const moved = taskIds
+    .map((id, index) => ({ id, sortOrder: index + 1 }))
+    .filter(({ id, sortOrder }) => places.has(id) && places.get(id) !== sortOrder);
+  await Promise.all(moved.map(({ id, sortOrder }) => store.updateTask(id, { sortOrder })));
+  return refreshAndAnswer();
+}

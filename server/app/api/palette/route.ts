@@ -1,0 +1,8 @@
+import { paletteTasks } from "../../data/shell.ts";
+import { signInStep } from "../../gate.ts";
+
+/** The tasks that the command palette searches. */
+export async function GET() {
+  if (await signInStep()) return new Response(null, { status: 401 });
+  return Response.json(await paletteTasks(), { headers: { "Cache-Control": "no-store" } });
+}
