@@ -1,6 +1,6 @@
 import type { ActionResult, Settings } from "../../domain/types.ts";
-import { editPreferences, type PreferenceEdits } from "../../mcp/preferences.ts";
 import { store } from "../../store/facade.ts";
+import { editPreferences, type PreferenceEdit } from "../../store/preferences.ts";
 import { errorText, refreshAndAnswer, refuse } from "./guard.ts";
 
 const TIME = /^([01]\d|2[0-3]):[0-5]\d$/;
@@ -19,7 +19,7 @@ export async function updateSettingsAction(patch: Partial<Settings>): Promise<Ac
   return refreshAndAnswer();
 }
 
-export async function savePreferencesAction(edits: PreferenceEdits): Promise<ActionResult> {
+export async function savePreferencesAction(edits: PreferenceEdit): Promise<ActionResult> {
   try {
     await editPreferences(edits, "you");
   } catch (failure) {
