@@ -63,12 +63,32 @@ export function usePopover(at: (button: Element) => PopoverAnchor = anchorOf) {
   };
 }
 
-type RowProps = { icon?: ReactNode; hint?: ReactNode; danger?: boolean; children: ReactNode };
+type RowProps = {
+  icon?: ReactNode;
+  hint?: ReactNode;
+  danger?: boolean;
+  /** For a row that opens others below it. */
+  expanded?: boolean;
+  children: ReactNode;
+};
 
 /** Its caller closes the popover, where the click should. */
-export function PopoverItem({ icon, hint, danger, onClick, children }: RowProps & { onClick: () => void }) {
+export function PopoverItem({
+  icon,
+  hint,
+  danger,
+  expanded,
+  onClick,
+  children,
+}: RowProps & { onClick: () => void }) {
   return (
-    <button type="button" role="menuitem" className={cx("menu-item", danger && "danger")} onClick={onClick}>
+    <button
+      type="button"
+      role="menuitem"
+      aria-expanded={expanded}
+      className={cx("menu-item", danger && "danger")}
+      onClick={onClick}
+    >
       <MenuRow icon={icon} label={children} hint={hint} />
     </button>
   );

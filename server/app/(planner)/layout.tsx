@@ -1,0 +1,24 @@
+import type { ReactNode } from "react";
+import { AppHeader } from "../../../ui/shell/header.tsx";
+import { LiveRefresh } from "../../../ui/shell/live-refresh.tsx";
+import { CommandPalette } from "../../../ui/shell/palette.tsx";
+import { Sidebar } from "../../../ui/shell/sidebar.tsx";
+import { Toaster } from "../../../ui/shell/ui.tsx";
+import { shellData } from "../data/shell.ts";
+import { plannerGate } from "../gate.ts";
+
+/** The frame around every page of the planner. */
+export default async function PlannerLayout({ children }: { children: ReactNode }) {
+  await plannerGate();
+  const shell = await shellData();
+  return (
+    <div className="frame">
+      <AppHeader />
+      <Sidebar {...shell} />
+      <main className="sheet">{children}</main>
+      <CommandPalette projects={shell.projects.map(({ id, name }) => ({ id, name }))} />
+      <Toaster />
+      <LiveRefresh />
+    </div>
+  );
+}

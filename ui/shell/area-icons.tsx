@@ -1,0 +1,144 @@
+"use client";
+
+import { type ChangeEvent, type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
+import { AREA_ICON_GROUPS } from "../../server/domain/icons.ts";
+import type { Area } from "../../server/domain/types.ts";
+import { iconLabel, searchAreaIcons } from "./area-icon-search.ts";
+import { readAreaPicture } from "./area-picture.ts";
+import { AreaIconSvg, AreaPicture, Icon } from "./icons.tsx";
+import { useTranslation } from "./language.tsx";
+import { PopoverItem, PopoverLabel } from "./popover.tsx";
+import { toast } from "./ui.tsx";
+
+/** How far below the list's top the icon in use stands when the list opens. */
+const ABOVE_CURRENT = 64;
+
+type IconProps = { area: Area; onPick: (icon: string | null) => void };
+
+export function IconChooser({ area, onPick }: IconProps) {
+  const t = useTranslation();
+  const list = useRef<HTMLDivElement>(null);
+  const [typed, setTyped] = useState("");
+  const query = typed.trim();
+  const found = query ? searchAreaIcons(query, t) : [];
+
+  useLayoutEffect(() => {
+    const current = list.current!.querySelector<HTMLElement>("[aria-pressed='true']");
+    if (current) list.current!.scrollTop = current.offsetTop - ABOVE_CURRENT;
+  }, []);
+
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.key !== "Enter" || event.nativeEvent.isComposing || !found[0]) return;
+    event.preventDefault();
+    onPick(found[0]);
+  };
+  const grid = (ids: string[]) => (
+    <div className="grid grid-cols-8">
+      {ids.map((id) => {
+        const label = iconLabel(id, t.language);
+        return (
+          <button
+            key={id}
+            type="button"
+            className="grid h-7 place-items-center rounded-mark hover:bg-hover aria-pressed:bg-sel"
+            aria-label={label}
+            title={label}
+            aria-pressed={id === area.icon}
+            onClick={() => onPick(id)}
+          >
+            <AreaIconSvg icon={id} color={area.color} size={15} />
+          </button>
+        );
+      })}
+    </div>
+  );
+  return (
+    <>
+      <Heading text={t("Icon")} onRemove={area.icon ? () => onPick(null) : undefined} />
+      <div className="px-1.5 pb-1.5">
+        <input
+          className="field"
+          placeholder={t("Search icons")}
+          aria-label={t("Search icons")}
+          value={typed}
+          onChange={(event) => setTyped(event.target.value)}
+          onKeyDown={onKeyDown}
+        />
+      </div>
+      <div ref={list} className="relative max-h-[204px] overflow-y-auto px-1.5">
+        {query
+          ? grid(found)
+          : Object.entries(AREA_ICON_GROUPS).map(([group, icons]) => (
+              <div key={group}>
+                <div className="px-1 pt-1.5 pb-0.5 text-caption text-mut2">{t(group)}</div>
+                {grid(Object.keys(icons))}
+              </div>
+            ))}
+        {query && found.length === 0 && (
+          <p className="px-1 py-2 text-control text-mut">{t("No icons match.")}</p>
+        )}
+      </div>
+    </>
+  );
+}
+
+function Heading({ text, onRemove }: { text: string; onRemove?: () => void }) {
+  const t = useTranslation();
+  return (
+    <div className="flex items-center justify-between pr-1.5">
+      <PopoverLabel>{text}</PopoverLabel>
+      {onRemove && (
+        <button
+          type="button"
+          className="link text-caption text-mut"
+          title={t("Show the area's dot instead")}
+          onClick={onRemove}
+        >
+          {t("Remove")}
+        </button>
+      )}
+    </div>
+  );
+}
+
+type PictureProps = { area: Area; onPick: (picture: string | null) => void };
+
+export function PictureChooser({ area, onPick }: PictureProps) {
+  const t = useTranslation();
+  const field = useRef<HTMLInputElement>(null);
+  const [reading, setReading] = useState(false);
+
+  const read = async ({ currentTarget }: ChangeEvent<HTMLInputElement>) => {
+    const file = currentTarget.files?.[0];
+    if (!file) return;
+    setReading(true);
+    try {
+      onPick(await readAreaPicture(file, t));
+    } catch (failure) {
+      toast((failure instanceof Error && failure.message) || t("That picture couldn't be read."), "error");
+    }
+    setReading(false);
+    // The same file can be chosen again.
+    currentTarget.value = "";
+  };
+  const offer = area.picture ? t("Replace the picture…") : t("Use a picture, such as a logo…");
+  return (
+    <>
+      <Heading text={t("Picture")} onRemove={area.picture ? () => onPick(null) : undefined} />
+      <PopoverItem
+        icon={area.picture ? <AreaPicture area={area} size={14} /> : <Icon name="image" size={14} />}
+        onClick={() => field.current!.click()}
+      >
+        {reading ? t("Reading the picture…") : offer}
+      </PopoverItem>
+      <input
+        ref={field}
+        type="file"
+        hidden
+        accept="image/png,image/jpeg,image/webp,image/gif,image/svg+xml"
+        aria-label={t("Picture file")}
+        onChange={read}
+      />
+    </>
+  );
+}

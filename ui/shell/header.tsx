@@ -1,0 +1,75 @@
+"use client";
+
+import Link from "next/link";
+import { useSyncExternalStore } from "react";
+import { send } from "./events.ts";
+import { Icon } from "./icons.tsx";
+import { useTranslation } from "./language.tsx";
+import { IconButton } from "./ui.tsx";
+import { BrandWordmark } from "./wordmark.tsx";
+
+/** Opens or closes the sidebar's drawer. */
+const toggleMenu = () => send("ombrisk:menu");
+
+/** The browser's navigation interface, where it has one. */
+type Navigation = EventTarget & { canGoBack: boolean; canGoForward: boolean };
+const navigation = () => (window as { navigation?: Navigation }).navigation;
+
+const BACK = 1;
+const FORWARD = 2;
+
+/** Where the history leads from here, as one number: an unchanged state reads as the same value. */
+function readHistory(): number {
+  const flags = navigation();
+  if (!flags) return history.length > 1 ? BACK : 0;
+  return (flags.canGoBack ? BACK : 0) + (flags.canGoForward ? FORWARD : 0);
+}
+
+function onHistory(changed: () => void): () => void {
+  // The flags are right only after the event.
+  const later = () => queueMicrotask(changed);
+  const flags = navigation();
+  flags?.addEventListener("currententrychange", later);
+  window.addEventListener("popstate", later);
+  return () => {
+    flags?.removeEventListener("currententrychange", later);
+    window.removeEventListener("popstate", later);
+  };
+}
+
+/** The band over every page. In the desktop app it is the window's title bar. */
+export function AppHeader() {
+  const t = useTranslation();
+  const ways = useSyncExternalStore(onHistory, readHistory, () => 0);
+  return (
+    // biome-ignore lint/a11y/useAriaPropsSupportedByRole: outside of sections a header is a landmark
+    <header className="band" aria-label="Tavrenly">
+      <IconButton className="md:hidden" label={t("Menu")} onClick={toggleMenu}>
+        <Icon name="menu" size={18} />
+      </IconButton>
+      <nav className="flex" aria-label={t("Page navigation")}>
+        <IconButton
+          className="w-8"
+          label={t("Go back")}
+          title={t("Go back (Alt+Left)")}
+          disabled={!(ways & BACK)}
+          onClick={() => history.back()}
+        >
+          <Icon name="arrowRight" size={16} className="rotate-180" />
+        </IconButton>
+        <IconButton
+          className="w-8"
+          label={t("Go forward")}
+          title={t("Go forward (Alt+Right)")}
+          disabled={!(ways & FORWARD)}
+          onClick={() => history.forward()}
+        >
+          <Icon name="arrowRight" size={16} />
+        </IconButton>
+      </nav>
+      <Link href="/today" prefetch={false} className="ml-2" aria-label={t("Tavrenly — Today")}>
+        <BrandWordmark className="w-28" />
+      </Link>
+    </header>
+  );
+}

@@ -1,0 +1,65 @@
+import type { PaletteTask } from "../../server/app/data/shell.ts";
+import type { Translator } from "../../server/domain/translate.ts";
+import type { Project, TaskStatus } from "../../server/domain/types.ts";
+import type { IconName } from "./icons.tsx";
+
+export type PaletteItem = {
+  id: string;
+  label: string;
+  hint?: string;
+  icon: IconName | { status: TaskStatus };
+  /** Where choosing it leads; without one it opens quick add. */
+  href?: string;
+};
+
+const PAGES: { name: string; href: string; icon: IconName }[] = [
+  { name: "Today", href: "/today", icon: "sun" },
+  { name: "Inbox", href: "/inbox", icon: "inbox" },
+  { name: "Upcoming", href: "/upcoming", icon: "clock" },
+  { name: "Calendar", href: "/calendar", icon: "calendar" },
+  { name: "Week", href: "/calendar/week", icon: "calendar" },
+  { name: "Timeline", href: "/timeline", icon: "timeline" },
+  { name: "Roadmap", href: "/roadmap", icon: "roadmap" },
+  { name: "Settings", href: "/settings", icon: "settings" },
+];
+
+const MOST_TASKS = 12;
+
+/** What the palette offers for the typed text: commands and pages always, projects and tasks once it says something. */
+export function paletteItems(
+  typed: string,
+  projects: readonly Pick<Project, "id" | "name">[],
+  tasks: readonly PaletteTask[],
+  t: Translator,
+): PaletteItem[] {
+  const query = typed.trim().toLowerCase();
+  const matches = (...texts: string[]) => texts.some((text) => text.toLowerCase().includes(query));
+  const items: PaletteItem[] = [];
+  if (matches(t("new task"), "create"))
+    items.push({ id: "new", label: t("New task"), hint: "C", icon: "pen" });
+  for (const { name, href, icon } of PAGES) {
+    const page = t(name);
+    if (matches(page, t("go to {0}", [page]))) {
+      items.push({ id: href, label: t("Go to {0}", [page]), icon, href });
+    }
+  }
+  if (!query) return items;
+  for (const { id, name } of projects) {
+    if (matches(name)) {
+      items.push({
+        id: `project ${id}`,
+        label: name,
+        hint: t("Project"),
+        icon: "layers",
+        href: `/project/${id}`,
+      });
+    }
+  }
+  let left = MOST_TASKS;
+  for (const { key, title, status, href } of tasks) {
+    if (!matches(key, title)) continue;
+    items.push({ id: key, label: title, hint: key, icon: { status }, href });
+    if (--left === 0) break;
+  }
+  return items;
+}
