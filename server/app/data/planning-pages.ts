@@ -1,0 +1,29 @@
+import { parseLocal, toDateStr } from "../../domain/dates.ts";
+import type { Task, TaskStatus } from "../../domain/types.ts";
+
+/* What the pages that show the plan in time share. */
+
+/** What stands in a page's address. */
+export type Query<Key extends string> = Promise<{ [key in Key]?: string | string[] }>;
+
+type Value = string | string[] | undefined;
+
+export const textOf = (value: Value): string | null => (typeof value === "string" ? value : null);
+
+/** The day that an address names. One past its month's end is a day of the next month. */
+export function dayOf(value: Value): string | null {
+  const text = textOf(value);
+  return text && /^\d{4}-\d\d-\d\d$/.test(text) ? toDateStr(parseLocal(text)) : null;
+}
+
+const STATUS_ORDER: TaskStatus[] = ["progress", "review", "todo", "backlog", "done", "canceled"];
+
+/** Sorts open tasks that have no day: what is under way first, then the most urgent. */
+export function byReadiness(one: Task, other: Task): number {
+  return (
+    STATUS_ORDER.indexOf(one.status) - STATUS_ORDER.indexOf(other.status) ||
+    (one.priority || 5) - (other.priority || 5) ||
+    one.sortOrder - other.sortOrder ||
+    one.id - other.id
+  );
+}
