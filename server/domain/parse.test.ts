@@ -138,6 +138,7 @@ test("Polish dates are read in English, and lead back to what was typed", () => 
     ["za 1 dzień, za 3 MIESIĄCE", "in 1 days, in 3 months"],
     ["we wtorek o godzinie 9.15", "tuesday at 9:15"],
     ["w przyszły piątek, następny tydzień", "next friday, next week"],
+    ["w przyszłym tygodniu", "next week"],
     ["poniedziałek pon poniedziałkowy", "monday mon poniedziałkowy"],
     ["o 100 zł, ojutro, jutro2", "o 100 zł, ojutro, jutro2"],
   ];

@@ -54,14 +54,23 @@ const PROJECT = token("@([\\p{L}\\p{M}\\p{N}_-]+)");
 const DURATION = token(`(?:for|przez|na) (\\d+(?:[.,]\\d+)?)\\s*(?:(${HOURS})|${MINUTES})${WORD_END}`);
 const WEEKLY = token("(?:every week|weekly|each week|co tydzień|co tydzien)(?![\\p{L}\\p{N}])");
 
-/** Takes a typed line apart: "Write report tomorrow !high #work @site for 90 min". */
-export function parseQuickAdd(typed: string, now = new Date()): QuickAddResult {
+/**
+ * Takes a typed line apart: "Write report tomorrow !high #work @site for 90 min". A word after "@" that is no
+ * project stays in the title: "lunch with @anna".
+ */
+export function parseQuickAdd(
+  typed: string,
+  now = new Date(),
+  isProject = (_word: string) => true,
+): QuickAddResult {
   const tokens: QuickAddToken[] = [];
   const find = (kind: QuickAddToken["kind"], pattern: RegExp) =>
-    [...typed.matchAll(pattern)].map((match) => {
-      tokens.push({ kind, text: match[0], index: match.index });
-      return match;
-    });
+    [...typed.matchAll(pattern)]
+      .filter((match) => kind !== "project" || isProject(match[1]!.toLowerCase()))
+      .map((match) => {
+        tokens.push({ kind, text: match[0], index: match.index });
+        return match;
+      });
   const priority = find("priority", PRIORITY).at(-1)?.[1];
   const labels = find("label", LABEL).map((match) => match[1]!.toLowerCase());
   const project = find("project", PROJECT).at(-1)?.[1];
@@ -193,7 +202,7 @@ const POLISH_PHRASE = new RegExp(
   `(?<![\\p{L}\\d])(?:${[
     `za (?<count>\\d+) (?<unit>${longestFirst(Object.keys(POLISH_UNITS))})`,
     `we? (?<inDay>${DATE_WORD})`,
-    `(?:we? )?${NEXT} (?<next>tydzień|tydzien|${DATE_WORD})`,
+    `(?:we? )?${NEXT} (?<next>tydzień|tydzien|tygodniu|${DATE_WORD})`,
     `o (?:godzinie )?(?<time>\\d{1,2}(?:[:.]\\d{2})?)`,
     `(?<word>${DATE_WORD})`,
   ].join("|")})(?![\\p{L}\\d])`,

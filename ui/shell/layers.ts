@@ -99,6 +99,9 @@ type Layer = Partial<LayerOptions> & {
 // Replaced, never changed in place: closing one layer may close others.
 let stack: Layer[] = [];
 
+/** Whether a dialog, a menu or the like lies over the page. */
+export const isPageCovered = () => stack.some((layer) => layer.panel?.current);
+
 const holds = (part: Part | undefined, target: EventTarget | null) =>
   target instanceof Node && !!part?.current?.contains(target);
 

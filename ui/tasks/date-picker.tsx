@@ -145,11 +145,20 @@ type DateFieldProps = {
   /** The button that opens and closes it. */
   trigger: ReactElement<ComponentProps<"button">>;
   withTime?: boolean;
+  /** Whether there may be no date. */
+  clearable?: boolean;
   align?: "left" | "right";
 };
 
 /** A button that says a date in its owner's words, and opens the picker to change it. */
-export function DateField({ value, onChange, trigger, withTime = true, align = "left" }: DateFieldProps) {
+export function DateField({
+  value,
+  onChange,
+  trigger,
+  withTime = true,
+  clearable = true,
+  align = "left",
+}: DateFieldProps) {
   const t = useTranslation();
   const button = useRef<HTMLButtonElement>(null);
   const [open, setOpen] = useState(false);
@@ -188,7 +197,7 @@ export function DateField({ value, onChange, trigger, withTime = true, align = "
             }}
             onDone={close}
           >
-            {value && (
+            {clearable && value && (
               <Button
                 size="sm"
                 variant="ghost"

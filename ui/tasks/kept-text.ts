@@ -30,7 +30,11 @@ function useTyped(field: string) {
   };
 }
 
-async function orElse(answer: Promise<ActionResult>, failed: () => void): Promise<ActionResult> {
+/** Calls `failed` when the server refuses a change or can't be reached, and hands its answer on. */
+export async function orElse<Answer extends ActionResult>(
+  answer: Promise<Answer>,
+  failed: () => void,
+): Promise<Answer> {
   try {
     const result = await answer;
     if (!result.ok) failed();

@@ -58,7 +58,10 @@ export function startEditor(parent: HTMLElement, { text, wording, onChange, onBl
       const changes = difference(view.state.doc.toString(), next.replace(/\r\n?/g, "\n"));
       if (changes) view.dispatch({ changes, annotations: fromOwner.of(true) });
     },
-    setWording: (next: Wording) => view.dispatch({ effects: worded.reconfigure(inWords(next)) }),
+    setWording(next: Wording) {
+      if (next !== wording) view.dispatch({ effects: worded.reconfigure(inWords(next)) });
+      wording = next;
+    },
     destroy: () => view.destroy(),
   };
 }

@@ -10,10 +10,16 @@ type Editing = typeof import("./markdown-editing.ts");
 
 let editing: Editing | undefined;
 
-/** Pages that will show an editor may load it ahead. */
 export async function loadEditor(): Promise<Editing> {
   editing ??= await import("./markdown-editing.ts");
   return editing;
+}
+
+/** For pages that will show an editor: the first one ever takes longer than a frame to start. */
+export async function prepareEditor(): Promise<void> {
+  const { startEditor } = await loadEditor();
+  const wording = { label: "", linkTitle: "" };
+  startEditor(document.createElement("div"), { text: "", wording, onChange() {}, onBlur() {} }).destroy();
 }
 
 type MarkdownEditorProps = {

@@ -4,6 +4,8 @@ import { LiveRefresh } from "../../../ui/shell/live-refresh.tsx";
 import { CommandPalette } from "../../../ui/shell/palette.tsx";
 import { Sidebar } from "../../../ui/shell/sidebar.tsx";
 import { Toaster } from "../../../ui/shell/ui.tsx";
+import { ActivityEditor } from "../../../ui/tasks/activity-editor.tsx";
+import { QuickAdd } from "../../../ui/tasks/quick-add.tsx";
 import { shellData } from "../data/shell.ts";
 import { plannerGate } from "../gate.ts";
 
@@ -17,6 +19,8 @@ export default async function PlannerLayout({ children }: { children: ReactNode 
       <Sidebar {...shell} />
       <main className="sheet">{children}</main>
       <CommandPalette projects={shell.projects.map(({ id, name }) => ({ id, name }))} />
+      <QuickAdd areas={shell.areas} projects={shell.projects} />
+      <ActivityEditor areas={shell.areas} />
       <Toaster />
       <LiveRefresh />
     </div>

@@ -1,0 +1,141 @@
+"use client";
+
+import { useState } from "react";
+import { timeOf } from "../../server/domain/dates.ts";
+import type { Area, EventOccurrence } from "../../server/domain/types.ts";
+import { actions } from "../actions.ts";
+import { useAction } from "../shell/action.ts";
+import { ConfirmDialog } from "../shell/dialog.tsx";
+import { useShellEvent } from "../shell/events.ts";
+import { Icon } from "../shell/icons.tsx";
+import { useTranslation } from "../shell/language.tsx";
+import { Button, toast } from "../shell/ui.tsx";
+import { type ActivityValues, activityValues, endOf, isChanged, summaryOf } from "./activity-values.ts";
+import { Chip, dayAndTime, LengthMenu, Summary, WeeklyToggle } from "./chips.tsx";
+import { DateField } from "./date-picker.tsx";
+import { withTimeOfDay } from "./date-values.ts";
+import { EntryDialog } from "./entry-dialog.tsx";
+
+type ActivityEditorProps = { areas: readonly Area[] };
+
+/** The dialog for an activity that is in the calendar: one in the planner's layout. */
+export function ActivityEditor({ areas }: ActivityEditorProps) {
+  const [opened, setOpened] = useState<{ occurrence: EventOccurrence; time: number } | null>(null);
+  useShellEvent("ombrisk:activity", (occurrence) => setOpened({ occurrence, time: Date.now() }));
+  if (!opened) return null;
+  return (
+    <Editor
+      key={opened.time}
+      areas={areas}
+      occurrence={opened.occurrence}
+      // An activity opened meanwhile stays.
+      onClose={() => setOpened((current) => (current === opened ? null : current))}
+    />
+  );
+}
+
+type EditorProps = ActivityEditorProps & { occurrence: EventOccurrence; onClose: () => void };
+
+function Editor({ areas, occurrence, onClose }: EditorProps) {
+  const t = useTranslation();
+  const { run, pending } = useAction();
+  const [values, setValues] = useState(() => activityValues(occurrence));
+  const [deleting, setDeleting] = useState(false);
+  const change = (changes: Partial<ActivityValues>) => setValues({ ...values, ...changes });
+  const title = values.title.trim();
+  const changed = isChanged(values, occurrence);
+
+  function save() {
+    // Sent twice, a change of the day would move a weekly activity twice.
+    if (pending) return;
+    const end = endOf(values);
+    if (!title) return toast(t("Give it a title first"), "error");
+    if (!end) {
+      return toast(t("That runs past midnight. An activity starts and ends on the same day."), "error");
+    }
+    if (!changed) return onClose();
+    const { areaId, start, weekly } = values;
+    run(
+      async () => {
+        const edit = { title, areaId, start, end, weekly };
+        const answer = await actions.updateEventAction(occurrence.eventId, occurrence.start, edit);
+        if (answer.ok) onClose();
+        return answer;
+      },
+      t("Saved {0}", [title]),
+    );
+  }
+
+  function remove() {
+    setDeleting(false);
+    run(
+      async () => {
+        const answer = await actions.deleteEventAction(occurrence.eventId);
+        if (answer.ok) onClose();
+        return answer;
+      },
+      t("Deleted {0}", [occurrence.title]),
+    );
+  }
+
+  return (
+    <EntryDialog
+      label={t("Activity")}
+      caption={occurrence.weekly ? t("Weekly activity") : t("Activity")}
+      width={560}
+      areas={areas}
+      areaId={values.areaId}
+      onArea={(areaId) => change({ areaId })}
+      noArea={{ icon: "calendar", label: t("No area"), choice: t("No area") }}
+      chevron
+      aside={
+        <Button variant="ghost" disabled={pending} onClick={() => setDeleting(true)}>
+          <Icon name="trash" size={14} />
+          {t("Delete")}
+        </Button>
+      }
+      finish={{ label: t("Save"), disabled: pending || !changed || !title }}
+      onFinish={save}
+      onClose={onClose}
+    >
+      <input
+        className="w-full px-4 pt-3 pb-4 text-fg text-view outline-none"
+        // biome-ignore lint/a11y/noAutofocus: it was opened to be written in
+        autoFocus
+        maxLength={200}
+        autoComplete="off"
+        aria-label={t("Activity title")}
+        placeholder={t("Activity title")}
+        value={values.title}
+        onChange={(event) => change({ title: event.target.value })}
+      />
+      <div className="chips">
+        <DateField
+          clearable={false}
+          value={values.start}
+          onChange={(start) => {
+            if (!start) return;
+            change({ start: timeOf(start) ? start : withTimeOfDay(start, timeOf(values.start) ?? "") });
+          }}
+          trigger={<Chip icon={<Icon name="calendar" size={14} />}>{dayAndTime(values.start, t)}</Chip>}
+        />
+        <LengthMenu minutes={values.minutes} onChoose={(minutes) => change({ minutes })} />
+        <WeeklyToggle on={values.weekly} onChange={(weekly) => change({ weekly })} />
+      </div>
+      <Summary>{summaryOf(values, occurrence.weekly, t)}</Summary>
+      {deleting && (
+        <ConfirmDialog
+          danger
+          title={t("Delete {0}?", [occurrence.title])}
+          confirmLabel={t("Delete activity")}
+          onConfirm={remove}
+          onCancel={() => setDeleting(false)}
+        >
+          {occurrence.weekly
+            ? t("It repeats every week. Every week's occurrence is removed from the calendar.")
+            : t("It's removed from the calendar.")}
+        </ConfirmDialog>
+      )}
+    </EntryDialog>
+  );
+}

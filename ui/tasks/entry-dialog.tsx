@@ -1,0 +1,100 @@
+import type { ReactNode } from "react";
+import type { Area } from "../../server/domain/types.ts";
+import { Dialog } from "../shell/dialog.tsx";
+import { AreaMark, Icon, type IconName } from "../shell/icons.tsx";
+import { useTranslation } from "../shell/language.tsx";
+import { Button, IconButton, Menu } from "../shell/ui.tsx";
+
+const FINISH_KEY = /* not translated */ "Ctrl ↵";
+
+type AreaMenuProps = {
+  areas: readonly Area[];
+  areaId: string | null;
+  onArea: (areaId: string | null) => void;
+  /** What stands there without an area, and what its choice is called. */
+  noArea: { icon: IconName; label: string; choice: string };
+  chevron?: boolean;
+};
+
+type EntryDialogProps = AreaMenuProps & {
+  label: string;
+  /** What is being written, beside its area. */
+  caption: string;
+  width: number;
+  /** At the right of the head. */
+  tools?: ReactNode;
+  /** What may need more room than the window has. */
+  children: ReactNode;
+  /** At the left of the foot. */
+  aside: ReactNode;
+  finish: { label: string; disabled: boolean };
+  /** Also by key: Enter in the title, with Ctrl everywhere in the dialog. */
+  onFinish: () => void;
+  onClose: () => void;
+};
+
+/** Where a task or an activity is written. Its title is the one input in it. */
+export function EntryDialog(props: EntryDialogProps) {
+  const { label, width, finish, onFinish, onClose } = props;
+  const t = useTranslation();
+  return (
+    <Dialog label={label} width={width} onClose={onClose}>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: hears the keys of the controls in it */}
+      <div
+        className="contents"
+        onKeyDown={(event) => {
+          const finishes = event.ctrlKey || event.metaKey || event.target instanceof HTMLInputElement;
+          if (event.key !== "Enter" || !finishes || event.nativeEvent.isComposing) return;
+          event.preventDefault();
+          onFinish();
+        }}
+      >
+        <div className="dialog-head">
+          <AreaMenu {...props} />
+          <span className="-ml-1.5 text-dim">›</span>
+          <span className="min-w-0 flex-1 truncate text-mut">{props.caption}</span>
+          {props.tools}
+          <IconButton label={t("Close")} onClick={onClose}>
+            <Icon name="x" />
+          </IconButton>
+        </div>
+        <div className="min-h-0 overflow-y-auto">{props.children}</div>
+        <div className="dialog-foot">
+          {props.aside}
+          <Button variant="ghost" className="ml-auto" onClick={onClose}>
+            {t("Cancel")}
+          </Button>
+          <Button variant="primary" disabled={finish.disabled} onClick={onFinish}>
+            {finish.label}
+            <span className="hint max-md:hidden">{FINISH_KEY}</span>
+          </Button>
+        </div>
+      </div>
+    </Dialog>
+  );
+}
+
+function AreaMenu({ areas, areaId, onArea, noArea, chevron }: AreaMenuProps) {
+  const area = areas.find(({ id }) => id === areaId);
+  return (
+    <Menu
+      className="min-w-0"
+      trigger={
+        <Button variant="ghost" className="min-w-0 shrink">
+          {area ? <AreaMark area={area} /> : <Icon name={noArea.icon} size={14} />}
+          <span className="truncate">{area?.name ?? noArea.label}</span>
+          {chevron && <Icon name="chevronDown" size={12} />}
+        </Button>
+      }
+      items={[
+        { value: "", icon: <Icon name={noArea.icon} size={14} />, label: noArea.choice },
+        ...areas.map((offered) => ({
+          value: offered.id,
+          icon: <AreaMark area={offered} />,
+          label: offered.name,
+        })),
+      ]}
+      onSelect={(id) => onArea(id || null)}
+    />
+  );
+}

@@ -1,0 +1,105 @@
+import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL, DOER_LABEL, surfaceOf } from "../../server/domain/labels.ts";
+import type { Agent, Doer, Surface } from "../../server/domain/types.ts";
+import { AgentIcon, Icon, SurfaceIcon } from "../shell/icons.tsx";
+import { useTranslation } from "../shell/language.tsx";
+import { Menu } from "../shell/ui.tsx";
+import { Chip } from "./chips.tsx";
+import type { Choices, Values } from "./quick-add-values.ts";
+
+type AgentProps = { values: Values; choose: (choices: Choices) => void };
+
+/** Who does the task, and where an agent runs. */
+export function AgentChoices({ values, choose }: AgentProps) {
+  const t = useTranslation();
+  const { agent } = values;
+  const heading = agent ? t("Agent") : t("Done by");
+  return (
+    <section aria-label={heading}>
+      <h3 className="section-head">{heading}</h3>
+      <div className="chips">
+        <DoerMenu values={values} choose={choose} />
+        {agent && <RunInMenu agent={agent} runIn={values.runIn} choose={choose} />}
+      </div>
+    </section>
+  );
+}
+
+const doerIcon = (doer: Doer | null) =>
+  !doer || doer === "human" ? (
+    <Icon name="user" size={14} />
+  ) : (
+    <AgentIcon agent={doer} className={doer === "claude" ? "text-claude" : "text-codex"} />
+  );
+
+function DoerMenu({ values: { doer, agent, project }, choose }: AgentProps) {
+  const t = useTranslation();
+  const name = t(DOER_LABEL[doer ?? agent ?? "human"]);
+  const usual = project?.agent;
+  return (
+    <Menu
+      width={260}
+      trigger={
+        <Chip
+          icon={doerIcon(agent)}
+          aria-label={t("Done by: {0}", [name])}
+          title={doer ? undefined : t("The project's default")}
+        >
+          {name}
+        </Chip>
+      }
+      items={[
+        { value: "human", icon: doerIcon("human"), label: t("You"), hint: t("No agent session") },
+        { value: "claude", icon: doerIcon("claude"), label: AGENT_LABEL.claude },
+        { value: "codex", icon: doerIcon("codex"), label: AGENT_LABEL.codex },
+        {
+          value: "",
+          icon: doerIcon(usual ?? "claude"),
+          label: usual
+            ? t("Project default, {0}", [t(DOER_LABEL[usual])])
+            : t("Default, {0}", [AGENT_LABEL.claude]),
+        },
+      ]}
+      onSelect={(chosen) =>
+        choose({ agent: (chosen || null) as Doer | null, ...(chosen === "human" && { runIn: null }) })
+      }
+    />
+  );
+}
+
+type RunInProps = { agent: Agent; runIn: Surface | null; choose: AgentProps["choose"] };
+
+function RunInMenu({ agent, runIn, choose }: RunInProps) {
+  const t = useTranslation();
+  const names: Record<Surface, string> = {
+    terminal: t("Terminal"),
+    desktop: t(APP_LABEL[agent]),
+    cloud: t("Cloud"),
+  };
+  const shown = surfaceOf(runIn);
+  return (
+    <Menu
+      width={280}
+      trigger={
+        <Chip
+          icon={<SurfaceIcon surface={shown} />}
+          aside={!runIn && <span className="tag -mr-1 ml-0.5">{t("Automatic")}</span>}
+          aria-label={t("Run in: {0}", [runIn ? names[runIn] : t("Automatic")])}
+          title={
+            runIn
+              ? undefined
+              : t("Picked automatically: the terminal when the CLI is installed, else the app")
+          }
+        >
+          {names[shown]}
+        </Chip>
+      }
+      items={[
+        { value: "", label: t("Automatic"), hint: t("Terminal, else the app") },
+        { value: "terminal", icon: <SurfaceIcon surface="terminal" />, label: names.terminal },
+        { value: "desktop", icon: <SurfaceIcon surface="desktop" />, label: names.desktop },
+        { value: "cloud", icon: <SurfaceIcon surface="cloud" />, label: t(CLOUD_LABEL[agent]) },
+      ]}
+      onSelect={(chosen) => choose({ runIn: (chosen || null) as Surface | null })}
+    />
+  );
+}

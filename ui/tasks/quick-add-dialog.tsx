@@ -1,0 +1,269 @@
+import { useLayoutEffect, useMemo, useRef } from "react";
+import { dateOnly } from "../../server/domain/dates.ts";
+import { PRIORITY_LABEL, STATUS_LABEL } from "../../server/domain/labels.ts";
+import type { Area, Priority, Project, TaskStatus } from "../../server/domain/types.ts";
+import { Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
+import { useTranslation } from "../shell/language.tsx";
+import { Menu, Segmented, Switch, toast } from "../shell/ui.tsx";
+import { Chip, dayAndTime, LengthMenu, Summary, WeeklyToggle } from "./chips.tsx";
+import { DateField } from "./date-picker.tsx";
+import { EntryDialog } from "./entry-dialog.tsx";
+import { MarkdownEditor } from "./markdown-editor.tsx";
+import { loadParser, type Parser, useParser } from "./parser.ts";
+import { AgentChoices } from "./quick-add-agent.tsx";
+import {
+  type Choices,
+  type Draft,
+  inArea,
+  inProject,
+  projectNamed,
+  summaryOf,
+  unread,
+  type Values,
+  valuesOf,
+} from "./quick-add-values.ts";
+import { TitleLine } from "./title-line.tsx";
+
+type QuickAddDialogProps = {
+  areas: readonly Area[];
+  projects: readonly Project[];
+  draft: Draft;
+  change: (changes: Partial<Draft>) => void;
+  /** The values come later only when the line is sent before its parser has loaded. */
+  onCreate: (values: () => Promise<Values>) => void;
+  onClose: () => void;
+  creating: boolean;
+  createMore: boolean;
+  setCreateMore: (on: boolean) => void;
+};
+
+export function QuickAddDialog(props: QuickAddDialogProps) {
+  const { areas, projects, draft, change, onClose } = props;
+  const { mode } = draft;
+  const t = useTranslation();
+  const parser = useParser();
+  const line = useRef<HTMLInputElement>(null);
+  const read = useMemo(
+    () => (parser ? readLine(parser, draft.line, projects) : unread(draft.line)),
+    [parser, draft.line, projects],
+  );
+  const values = valuesOf(draft, read, projects);
+  const label = mode === "task" ? t("New task") : t("New activity");
+  const choose = (choices: Choices) => change({ choices: { ...draft.choices, ...choices } });
+
+  function create() {
+    if (!values.title) return toast(t("Give it a title first"), "error");
+    props.onCreate(async () =>
+      parser ? values : valuesOf(draft, readLine(await loadParser(), draft.line, projects), projects),
+    );
+    line.current?.focus();
+  }
+
+  // biome-ignore lint/correctness/useExhaustiveDependencies: what is typed belongs to the line, whatever it becomes
+  useLayoutEffect(() => line.current?.focus(), [mode]);
+
+  return (
+    <EntryDialog
+      label={label}
+      caption={label}
+      width={640}
+      areas={areas}
+      areaId={values.areaId}
+      onArea={(areaId) => choose(inArea(areaId, values.project))}
+      noArea={{ icon: "inbox", label: t("Inbox"), choice: t("Inbox, no area") }}
+      tools={
+        <Segmented
+          value={mode}
+          options={[
+            { value: "task", label: t("Task") },
+            { value: "activity", label: t("Activity") },
+          ]}
+          onChange={(mode) => change({ mode })}
+        />
+      }
+      aside={
+        <>
+          <Switch label={t("Create more")} on={props.createMore} onChange={props.setCreateMore} />
+          <span className="text-mut">{t("Create more")}</span>
+        </>
+      }
+      finish={{ label: mode === "task" ? t("Create task") : t("Add to calendar"), disabled: props.creating }}
+      onFinish={create}
+      onClose={onClose}
+    >
+      <TitleLine
+        field={line}
+        value={draft.line}
+        tokens={read.tokens}
+        aria-label={mode === "task" ? t("Task title") : t("Activity title")}
+        placeholder={
+          mode === "task"
+            ? t("Send invoice to Acme friday 10:00 !high #finance")
+            : t("Tennis with Emma thursday 18:00 for 2h every week")
+        }
+        onChange={(event) => change({ line: event.target.value })}
+      />
+      {mode === "task" ? (
+        <>
+          <MarkdownEditor
+            className="min-h-14 px-4 pt-1.5 pb-2"
+            label={t("Description")}
+            placeholder={t("Add description… Markdown works")}
+            value={draft.description}
+            onChange={(description) => change({ description })}
+          />
+          {draft.doneWhen !== null && (
+            <div className="px-4 pb-4">
+              <h3 className="section-head mt-0 mb-1.5">{t("Done when")}</h3>
+              <textarea
+                className="field"
+                rows={3}
+                // biome-ignore lint/a11y/noAutofocus: it was opened to be written in
+                autoFocus
+                aria-label={t("Done when")}
+                placeholder={t(
+                  "One per line, e.g.\nThe export downloads the rows for the current filters\nA screenshot of the new button",
+                )}
+                value={draft.doneWhen}
+                onChange={(event) => change({ doneWhen: event.target.value })}
+              />
+            </div>
+          )}
+          <h3 className="section-head">{t("General")}</h3>
+          <TaskChips {...{ projects, draft, values, change, choose }} />
+          <AgentChoices values={values} choose={choose} />
+        </>
+      ) : (
+        <div className="chips pt-4">
+          <DateField
+            value={values.start}
+            onChange={(due) => choose({ due })}
+            trigger={
+              <Chip
+                icon={<Icon name="calendar" size={14} />}
+                typed={values.typed.start}
+                unset={!values.start}
+              >
+                {values.start ? dayAndTime(values.start, t) : t("When")}
+              </Chip>
+            }
+          />
+          <LengthMenu
+            minutes={values.duration}
+            typed={values.typed.duration}
+            onChoose={(duration) => choose({ duration })}
+          />
+          <WeeklyToggle on={values.weekly} onChange={(weekly) => choose({ weekly })} />
+        </div>
+      )}
+      <Summary>{summaryOf(mode, values, t)}</Summary>
+    </EntryDialog>
+  );
+}
+
+const readLine = (parser: Parser, line: string, projects: readonly Project[]) =>
+  parser.parseQuickAdd(line, new Date(), (word) => projectNamed(word, projects) !== undefined);
+
+const STATUSES: TaskStatus[] = ["backlog", "todo", "progress"];
+const PRIORITIES: Priority[] = [1, 2, 3, 4, 0];
+
+type TaskChipsProps = Pick<QuickAddDialogProps, "projects" | "draft" | "change"> & {
+  values: Values;
+  choose: (choices: Choices) => void;
+};
+
+function TaskChips({ projects, draft, values, change, choose }: TaskChipsProps) {
+  const t = useTranslation();
+  const { status, priority, due, planned, project, areaId, relatedProjectId, doneWhen, typed } = values;
+  const related = projects.find(({ id }) => id === relatedProjectId);
+  const offered = projects.filter((other) => !areaId || other.areaId === areaId);
+  return (
+    <div className="chips">
+      <Menu
+        trigger={<Chip icon={<StatusIcon status={status} />}>{t(STATUS_LABEL[status])}</Chip>}
+        items={STATUSES.map((value) => ({
+          value,
+          icon: <StatusIcon status={value} />,
+          label: t(STATUS_LABEL[value]),
+        }))}
+        onSelect={(status) => choose({ status })}
+      />
+      <Menu
+        trigger={
+          <Chip icon={<PriorityIcon priority={priority} />} typed={typed.priority} unset={!priority}>
+            {t(PRIORITY_LABEL[priority])}
+          </Chip>
+        }
+        items={PRIORITIES.map((value) => ({
+          value: String(value),
+          icon: <PriorityIcon priority={value} />,
+          label: t(PRIORITY_LABEL[value]),
+        }))}
+        onSelect={(priority) => choose({ priority: Number(priority) as Priority })}
+      />
+      <DateField
+        value={due}
+        onChange={(due) => choose({ due })}
+        trigger={
+          <Chip icon={<Icon name="flag" size={14} />} typed={typed.due} unset={!due}>
+            {due ? dayAndTime(due, t) : t("Due date")}
+          </Chip>
+        }
+      />
+      <DateField
+        value={planned}
+        withTime={false}
+        onChange={(day) => choose({ planned: day && dateOnly(day) })}
+        trigger={
+          <Chip icon={<Icon name="calendarCheck" size={14} />} unset={!planned}>
+            {planned ? t("Planned {0}", [dayAndTime(planned, t)]) : t("Plan for a day")}
+          </Chip>
+        }
+      />
+      <Menu
+        trigger={
+          <Chip icon={<Icon name="layers" size={14} />} typed={typed.project} unset={!project}>
+            {project?.name ?? t("Project")}
+          </Chip>
+        }
+        items={[
+          { value: "", icon: <Icon name="x" size={14} />, label: t("No project") },
+          ...offered.map(({ id, name }) => ({
+            value: id,
+            icon: <Icon name="layers" size={14} />,
+            label: name,
+          })),
+        ]}
+        onSelect={(id) => choose(inProject(projects.find((chosen) => chosen.id === id)))}
+      />
+      {!project && relatedProjectId && (
+        <Chip
+          icon={<Icon name="link" size={14} />}
+          title={t("About this project, without being part of it. Click to remove")}
+          aside={<Icon name="x" size={12} />}
+          onClick={() => choose({ relatedProjectId: null })}
+        >
+          {t("About")} {related?.name ?? t("a project")}
+        </Chip>
+      )}
+      {values.labels.map((label) => (
+        <span key={label} className="chip typed">
+          <Icon name="tag" size={14} />
+          {label}
+        </span>
+      ))}
+      <Chip
+        icon={<Icon name="check" size={14} />}
+        typed={doneWhen.length > 0}
+        unset
+        title={t("What must be true when it's done")}
+        aria-pressed={draft.doneWhen !== null}
+        onClick={() => {
+          if (!draft.doneWhen?.trim()) change({ doneWhen: draft.doneWhen === null ? "" : null });
+        }}
+      >
+        {doneWhen.length > 0 ? t("Done when · {0}", [doneWhen.length]) : t("Done when")}
+      </Chip>
+    </div>
+  );
+}

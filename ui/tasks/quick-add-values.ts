@@ -1,0 +1,226 @@
+import { dateOnly, hhmm, parseLocal, timeOf, toDateTimeStr } from "../../server/domain/dates.ts";
+import { agentOf, PRIORITY_LABEL } from "../../server/domain/labels.ts";
+import type { QuickAddResult, QuickAddToken } from "../../server/domain/parse.ts";
+import type { Translator } from "../../server/domain/translate.ts";
+import type { Doer, Priority, Project, Surface, TaskStatus } from "../../server/domain/types.ts";
+import type { AddDefaults } from "../shell/events.ts";
+import { withTimeOfDay } from "./date-values.ts";
+
+/* What becomes of a typed line, of the choices beside it and of what the dialog was opened with. */
+
+/** What the user chose by hand. A choice counts when it is null too: "No project" beats a typed one. */
+export type Choices = {
+  areaId?: string | null;
+  projectId?: string | null;
+  relatedProjectId?: null;
+  status?: TaskStatus;
+  priority?: Priority;
+  due?: string | null;
+  planned?: string | null;
+  duration?: number;
+  weekly?: boolean;
+  agent?: Doer | null;
+  runIn?: Surface | null;
+};
+
+/** All that was typed and chosen for one task or activity. */
+export type Draft = {
+  mode: "task" | "activity";
+  line: string;
+  description: string;
+  /** Null while its field is hidden. */
+  doneWhen: string | null;
+  choices: Choices;
+  defaults: AddDefaults;
+};
+
+export const newDraft = (defaults: AddDefaults): Draft => ({
+  mode: defaults.mode ?? "task",
+  line: "",
+  description: "",
+  doneWhen: null,
+  choices: {},
+  defaults,
+});
+
+export const isBegun = ({ line, description, doneWhen }: Draft) =>
+  Boolean(line.trim() || description.trim() || doneWhen?.trim());
+
+/** What a page gives to a task added on it: its project or area, else the project that its view shows. */
+export function defaultsOfPage(
+  path: string,
+  areas: readonly { id: string }[],
+  projects: readonly { id: string }[],
+  shownProject: string | null,
+): AddDefaults {
+  const [, room, id] = path.split("/");
+  const knows = (records: readonly { id: string }[], sought: string | null | undefined) =>
+    records.some((record) => record.id === sought);
+  if (room === "project" && knows(projects, id)) return { projectId: id };
+  if (room === "area" && knows(areas, id)) return { areaId: id };
+  return shownProject && knows(projects, shownProject) ? { projectId: shownProject } : {};
+}
+
+/** The project that a typed "@word" means. */
+export const projectNamed = (word: string, projects: readonly Project[]) =>
+  projects.find(({ id, name }) => id.startsWith(word) || name.toLowerCase().startsWith(word));
+
+/** A line before it was read. */
+export const unread = (line: string): QuickAddResult => ({
+  title: line.trim(),
+  date: null,
+  hasTime: false,
+  timeOnly: false,
+  priority: null,
+  labels: [],
+  projectQuery: null,
+  durationMin: null,
+  weekly: false,
+  tokens: [],
+});
+
+/** The first that is known, null included. */
+const first = <Value>(...values: (Value | undefined)[]) =>
+  values.find((value) => value !== undefined) ?? null;
+
+export type Values = ReturnType<typeof valuesOf>;
+
+export function valuesOf(
+  { line, mode, doneWhen, choices, defaults }: Draft,
+  read: QuickAddResult,
+  projects: readonly Project[],
+  now = new Date(),
+) {
+  const planned = first(choices.planned, defaults.plannedDate);
+  const named = read.projectQuery ? projectNamed(read.projectQuery, projects) : undefined;
+  const projectId = first(choices.projectId, named?.id, defaults.projectId);
+  const project = projects.find(({ id }) => id === projectId);
+  const doer = first<Doer | null>(choices.agent, defaults.agent);
+  const agent = agentOf({ agent: doer }, project?.agent);
+  const typedDate =
+    read.timeOnly && planned ? withTimeOfDay(planned, timeOf(read.date) ?? "") : (read.date ?? undefined);
+  const items = itemsOf(doneWhen ?? "");
+  return {
+    title: read.title || line.trim(),
+    areaId: first(choices.areaId, project?.areaId, defaults.areaId),
+    project,
+    relatedProjectId: first(choices.relatedProjectId, defaults.relatedProjectId),
+    status: choices.status ?? "todo",
+    priority: choices.priority ?? read.priority ?? 0,
+    due: first(choices.due, typedDate),
+    planned,
+    start: mode === "activity" ? startOf(choices, defaults, read, typedDate, planned, now) : null,
+    duration: choices.duration ?? read.durationMin ?? 60,
+    estimate: read.durationMin,
+    weekly: mode === "activity" ? (choices.weekly ?? read.weekly) : read.weekly,
+    labels: [...new Set(read.labels)],
+    doneWhen: items,
+    /** Null leaves it to the project. */
+    doer,
+    /** Null when the user does it alone. */
+    agent,
+    runIn: agent && first<Surface | null>(choices.runIn, defaults.runIn),
+    deviceId: agent && first(defaults.deviceId),
+    /** What the line decided. */
+    typed: {
+      priority: read.priority !== null && choices.priority === undefined,
+      due: read.date !== null && choices.due === undefined,
+      start: read.hasTime && choices.due === undefined,
+      project: named !== undefined && choices.projectId === undefined,
+      duration: read.durationMin !== null,
+    },
+  };
+}
+
+/** When an activity starts. Null is now: a typed day without an hour says too little. */
+function startOf(
+  { due }: Choices,
+  defaults: AddDefaults,
+  read: QuickAddResult,
+  typedDate: string | undefined,
+  planned: string | null,
+  now: Date,
+): string | null {
+  if (due === undefined && read.hasTime) return typedDate ?? null;
+  const day = due === undefined ? planned : due;
+  if (!day || timeOf(day)) return day;
+  if (read.hasTime) return withTimeOfDay(day, timeOf(read.date) ?? "");
+  if (defaults.start && dateOnly(defaults.start) === day) return defaults.start;
+  return withTimeOfDay(day, hhmm(Math.min(23, now.getHours() + 1) * 60));
+}
+
+/** One item a line, without the bullet or number before it. */
+function itemsOf(text: string): string[] {
+  return text
+    .split("\n")
+    .map((line) => line.replace(/^\s*(?:[-*•]|\d+[.)])\s+/, "").trim())
+    .filter(Boolean);
+}
+
+/** A project of another area is left; with none, a project that is typed later doesn't count either. */
+export const inArea = (areaId: string | null, project: Project | undefined): Choices =>
+  project && project.areaId === areaId ? { areaId } : { areaId, projectId: null };
+
+export const inProject = (project: Project | undefined): Choices =>
+  project ? { projectId: project.id, areaId: project.areaId } : { projectId: null };
+
+export const taskOf = (values: Values, description: string) => ({
+  title: values.title,
+  description,
+  areaId: values.areaId,
+  projectId: values.project?.id ?? null,
+  status: values.status,
+  priority: values.priority,
+  dueDate: values.due,
+  plannedDate: values.planned,
+  relatedProjectId: values.project ? null : values.relatedProjectId,
+  labels: values.labels,
+  estimateMin: values.estimate,
+  doneWhen: values.doneWhen,
+  repeat: values.weekly ? ("week" as const) : null,
+  agent: values.doer,
+  runIn: values.runIn,
+  deviceId: values.deviceId,
+});
+
+export function activityOf({ title, areaId, start, duration, weekly }: Values, now = new Date()) {
+  const from = start ? parseLocal(start) : now;
+  return {
+    title,
+    areaId,
+    start: toDateTimeStr(from),
+    end: toDateTimeStr(new Date(from.getTime() + duration * 60_000)),
+    recurrence: weekly ? ("weekly" as const) : null,
+  };
+}
+
+/** What will be created, in words. */
+export function summaryOf(mode: Draft["mode"], values: Values, t: Translator): string {
+  const { due, start, priority, labels, project, estimate, duration, weekly } = values;
+  const repeats = weekly && t("repeats weekly");
+  const parts =
+    mode === "activity"
+      ? [start ? t.date(parseLocal(start), "EEE d MMM, HH:mm") : t("Starts now"), `${duration} min`, repeats]
+      : [
+          due && t("due {0}", [t.date(parseLocal(due), timeOf(due) ? "EEE d MMM 'at' HH:mm" : "EEE d MMM")]),
+          priority > 0 && t("{0} priority", [t(PRIORITY_LABEL[priority]).toLowerCase()]),
+          labels.length > 0 && t("label {0}", [labels.join(", ")]),
+          project && t("in {0}", [project.name]),
+          estimate !== null && t("about {0} min", [estimate]),
+          repeats,
+        ];
+  return parts.filter(Boolean).join(", ");
+}
+
+/** The line in pieces, those that were understood with their kind. */
+export function piecesOf(line: string, tokens: readonly QuickAddToken[]) {
+  const pieces: { at: number; text: string; kind?: QuickAddToken["kind"] }[] = [];
+  let at = 0;
+  for (const { kind, text, index } of tokens) {
+    if (index < at) continue;
+    if (index > at) pieces.push({ at, text: line.slice(at, index) });
+    pieces.push({ at: index, text, kind });
+    at = index + text.length;
+  }
+  return at < line.length ? [...pieces, { at, text: line.slice(at) }] : pieces;
+}

@@ -1,0 +1,76 @@
+"use client";
+
+import { useEffect, useEffectEvent, useState } from "react";
+import type { Area, Project } from "../../server/domain/types.ts";
+import { actions } from "../actions.ts";
+import { useAction } from "../shell/action.ts";
+import { useShellEvent } from "../shell/events.ts";
+import { useTranslation } from "../shell/language.tsx";
+import { isPageCovered } from "../shell/layers.ts";
+import { orElse } from "./kept-text.ts";
+import { prepareEditor } from "./markdown-editor.tsx";
+import { quickAddProject } from "./open.ts";
+import { prepareParser } from "./parser.ts";
+import { QuickAddDialog } from "./quick-add-dialog.tsx";
+import { useDrafts } from "./quick-add-drafts.ts";
+import { activityOf, type Draft, defaultsOfPage, taskOf, type Values } from "./quick-add-values.ts";
+
+type QuickAddProps = { areas: readonly Area[]; projects: readonly Project[] };
+
+/** Turns a typed line into a task or an activity: one in the planner's layout. */
+export function QuickAdd({ areas, projects }: QuickAddProps) {
+  const t = useTranslation();
+  const { run, pending } = useAction();
+  const [createMore, setCreateMore] = useState(false);
+  const { draft, change, open, close, next, giveBack } = useDrafts();
+
+  const openOnPage = () => open(defaultsOfPage(location.pathname, areas, projects, quickAddProject()));
+  useShellEvent("ombrisk:new", (defaults) => (defaults ? open(defaults) : openOnPage()));
+
+  const onKey = useEffectEvent((event: KeyboardEvent) => {
+    if (event.key.toLowerCase() !== "c" || event.ctrlKey || event.metaKey || event.altKey) return;
+    const isTyped = (event.target as Element).closest("input, textarea, select, [contenteditable=true]");
+    if (isTyped || isPageCovered() || event.defaultPrevented) return;
+    event.preventDefault();
+    openOnPage();
+  });
+  useEffect(() => {
+    const hear = (event: KeyboardEvent) => onKey(event);
+    window.addEventListener("keydown", hear);
+    return () => window.removeEventListener("keydown", hear);
+  }, []);
+
+  useEffect(() => {
+    const whenIdle = window.requestIdleCallback ?? setTimeout;
+    // What doesn't load now is asked for again when it is needed.
+    for (const prepare of [prepareParser, prepareEditor]) whenIdle(() => prepare().catch(console.error));
+  }, []);
+
+  async function send({ mode, description }: Draft, values: Values) {
+    if (mode === "activity") {
+      const answer = await actions.createEventAction(activityOf(values));
+      return { message: t("Added {0} to the calendar", [values.title]), ...answer };
+    }
+    const answer = await actions.createTaskAction(taskOf(values, description));
+    return { message: t("Created {0}", [answer.key ?? ""]), ...answer };
+  }
+
+  if (!draft) return null;
+  return (
+    <QuickAddDialog
+      {...{ areas, projects, draft, change, createMore, setCreateMore }}
+      creating={pending}
+      onCreate={(values) => {
+        run(() =>
+          orElse(
+            values().then((settled) => send(draft, settled)),
+            () => giveBack(draft),
+          ),
+        );
+        if (createMore) next();
+        else close();
+      }}
+      onClose={close}
+    />
+  );
+}
