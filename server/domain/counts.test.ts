@@ -10,12 +10,13 @@ test("tasks count for their project and its area, canceled ones never as work le
     ...statuses.map((status, id) => taskOf(id, { projectId: "site", status })),
     taskOf(5, { status: "review" }),
     taskOf(7, { areaId: null }),
+    taskOf(8, { areaId: "home", projectId: "site", status: "canceled" }),
   ];
   const { areas, projects } = taskCounts([area("work"), area("home")], [projectOf("site")], tasks);
   expect(Object.fromEntries(areas)).toEqual({
-    work: { projects: 1, tasks: 5, open: 2, done: 2, loose: 1 },
-    home: { projects: 0, tasks: 0, open: 0, done: 0, loose: 0 },
+    work: { projects: 1, tasks: 6, open: 2, done: 2, loose: 1 },
+    home: { projects: 0, tasks: 1, open: 0, done: 0, loose: 0 },
   });
-  expect(projects.get("site")).toEqual({ tasks: 4, open: 1, done: 2, pct: 67 });
+  expect(projects.get("site")).toEqual({ tasks: 5, open: 1, done: 2, pct: 67 });
   expect(taskCounts([], [projectOf("new")], []).projects.get("new")?.pct).toBe(0);
 });

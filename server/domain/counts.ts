@@ -18,23 +18,31 @@ export function taskCounts(
 ): UsageCounts {
   const inAreas = new Map(areas.map(({ id }) => [id, { projects: 0, tasks: 0, open: 0, done: 0, loose: 0 }]));
   const inProjects = new Map(projects.map(({ id }) => [id, { tasks: 0, open: 0, done: 0, pct: 0 }]));
-  for (const { projectId, areaId, status } of tasks) {
-    const counts = (projectId && inProjects.get(projectId)) || (areaId && inAreas.get(areaId));
-    if (!counts) continue;
-    counts.tasks++;
-    if (status === "done") counts.done++;
-    else if (status !== "canceled") counts.open++;
+  const areaOf = new Map(projects.map(({ id, areaId }) => [id, areaId]));
+  for (const task of tasks) {
+    const area = task.areaId ? inAreas.get(task.areaId) : undefined;
+    count(task, area);
+    if (!task.projectId) {
+      if (area && isOpenTask(task)) area.loose++;
+      continue;
+    }
+    count(task, inProjects.get(task.projectId));
+    // A task may name another area than its project does. Both show it.
+    const projectArea = areaOf.get(task.projectId);
+    if (projectArea && projectArea !== task.areaId) count(task, inAreas.get(projectArea));
   }
-  for (const area of inAreas.values()) area.loose = area.open;
   for (const { id, areaId } of projects) {
     const project = inProjects.get(id)!;
     project.pct = Math.round((100 * project.done) / (project.open + project.done || 1));
     const area = inAreas.get(areaId);
-    if (!area) continue;
-    area.projects++;
-    area.tasks += project.tasks;
-    area.open += project.open;
-    area.done += project.done;
+    if (area) area.projects++;
   }
   return { areas: inAreas, projects: inProjects };
+}
+
+function count(task: Task, counts: { tasks: number; open: number; done: number } | undefined): void {
+  if (!counts) return;
+  counts.tasks++;
+  if (task.status === "done") counts.done++;
+  else if (isOpenTask(task)) counts.open++;
 }

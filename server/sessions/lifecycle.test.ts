@@ -51,6 +51,13 @@ test("a repeating task comes back once, with its details and its dates moved ali
   expect(await store.listTasks()).toHaveLength(7);
 });
 
+test("a task that can't come back yet keeps its rule", async () => {
+  const { id } = await store.createTask({ title: "Water the plants", repeat: "week", status: "done" });
+  vi.spyOn(store, "createTask").mockRejectedValueOnce(new Error("The disk is full."));
+  await expect(repeatTask(id)).rejects.toThrow("The disk is full.");
+  expect(await repeatTask(id)).toMatchObject({ repeat: "week", plannedDate: "2026-03-12" });
+});
+
 test("the sessions of a task end with it, those still at work on this computer go on", async () => {
   const { id: taskId } = await store.createTask({ title: "Task", status: "done" });
   const sessions: Omit<SessionInput, "taskId">[] = [

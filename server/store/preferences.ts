@@ -92,7 +92,7 @@ function checkForm({ add, change, remove }: Required<PreferenceEdit>, saved: rea
   if ([...required, ...optional].some((words) => typeof words !== "string")) {
     throw new PreferenceError("A preference needs some words, and a topic.");
   }
-  const unknown = ids.filter((id) => !saved.some((preference) => preference.id === id));
+  const unknown = [...new Set(ids)].filter((id) => !saved.some((preference) => preference.id === id));
   if (unknown.length === 0) return;
   const list = unknown.map((id) => `#${id}`).join(", ");
   throw new PreferenceError(`No preference ${list}. get_preferences lists them with their ids.`);
