@@ -46,8 +46,11 @@ export async function mergeProjectsAction(projectIds: string[], intoId: string):
   const outcome = await mergeProjects(projectIds, intoId);
   if ("error" in outcome) return refuse(outcome.error);
   const { merged, into } = outcome;
-  const what = merged.length === 1 ? merged[0]!.name : `${merged.length} projects`;
-  return refreshAndAnswer({ ok: true, message: `Merged ${what} into ${into.name}` });
+  const message =
+    merged.length === 1
+      ? `Merged ${merged[0]!.name} into ${into.name}`
+      : `Merged ${merged.length} projects into ${into.name}`;
+  return refreshAndAnswer({ ok: true, message });
 }
 
 export async function moveProjectsAction(
@@ -73,8 +76,11 @@ export async function moveProjectsAction(
     // Some of them may have moved.
     return refreshAndAnswer(refuse(errorText(failure)));
   }
-  const what = projectIds.length === 1 ? moving[0]!.name : `${projectIds.length} projects`;
-  return refreshAndAnswer({ ok: true, message: `Moved ${what} to ${area.name}` });
+  const message =
+    projectIds.length === 1
+      ? `Moved ${moving[0]!.name} to ${area.name}`
+      : `Moved ${projectIds.length} projects to ${area.name}`;
+  return refreshAndAnswer({ ok: true, message });
 }
 
 export async function reorderProjectsAction(projectIds: string[]): Promise<ActionResult> {
