@@ -78,6 +78,9 @@ test("the first date is taken out of the title, whatever stands around it", () =
     ["Dentist friday at 15:30", "Dentist", "2026-03-06T15:30"],
     ["Tax return 5/6", "Tax return", "2026-05-06"],
     ["Wizyta 12 marca o 14.15", "Wizyta", "2026-03-12T14:15"],
+    ["Submit the report by friday", "Submit the report", "2026-03-06"],
+    ["Zapłać czynsz do 10 marca", "Zapłać czynsz", "2026-03-10"],
+    ["Things to do tomorrow", "Things to do", "2026-03-05"],
     ["Urlop maj", "Urlop", "2026-05-01"],
     ["You may call", "You may call", null],
     ["Movie night friday", "Movie night", "2026-03-06"],
@@ -113,6 +116,8 @@ test("a date field reads days and times, from now on", () => {
     [thursday, "o 15", "2026-03-05 15:00"],
     [thursday, "10:00", "2026-03-06 10:00"],
     [thursday, "next fri 9:30", "2026-03-13 09:30 day"],
+    [thursday, "fri 9", "2026-03-06 09:00 day"],
+    [thursday, "9 march", "2026-03-09 day"],
     [thursday, "2 weeks", "2026-03-19 day"],
     [thursday, "hello", null],
     // Today is still today after noon.

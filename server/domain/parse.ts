@@ -1,4 +1,4 @@
-import { toDateStr, toDateTimeStr } from "./dates.ts";
+import { parseTime, toDateStr, toDateTimeStr } from "./dates.ts";
 import { datesIn, type FoundDate } from "./english-dates.ts";
 import type { Priority } from "./types.ts";
 
@@ -79,7 +79,7 @@ export function parseQuickAdd(
 
   // Blotted out, "#jutro" names no day and "for 2 hours" no hour.
   const date = findDates(without(tokens, typed, "_"), now).find((found) => !found.isMention);
-  if (date) tokens.push({ kind: "date", text: date.text, index: date.index });
+  if (date) tokens.push({ kind: "date", ...withLeadIn(date, typed) });
   tokens.sort((a, b) => a.index - b.index);
 
   return {
@@ -94,6 +94,17 @@ export function parseQuickAdd(
     weekly,
     tokens,
   };
+}
+
+const LEAD_IN = /(?<=\s)(?:(?:by|due|for|until|till|before)\s+\S|on\s+\d)$/i;
+const POLISH_LEAD_IN = /(?<=\s)(?:do|na)\s+\S$/i;
+
+/** The date with the word that leads to it: "Submit the report by friday" is titled "Submit the report". */
+function withLeadIn({ index, text }: FoundDate, typed: string) {
+  const isPolish = normalizePolishDates(text).text !== text;
+  const leadIn = (isPolish ? POLISH_LEAD_IN : LEAD_IN).exec(typed.slice(0, index + 1));
+  const start = leadIn?.index ?? index;
+  return { text: typed.slice(start, index + text.length), index: start };
 }
 
 /** The text with its tokens cut out or, by a filler, blotted out. */
@@ -132,7 +143,9 @@ export function parseWhen(typed: string, now = new Date()): TypedDate | null {
   const [date] = findDates(typed, now);
   if (!date) return null;
   const [day = "", time = ""] = toDateTimeStr(date.at).split("T");
-  return { day, time: date.hasHour ? time : null, dayGiven: date.hasDay };
+  // The 9 of "fri 9" could be anything in a sentence. Here it can only be an hour.
+  const besides = () => parseTime(typed.replace(date.text, ""));
+  return { day, time: date.hasHour ? time : besides(), dayGiven: date.hasDay };
 }
 
 /** The dates of an English or Polish text, with their place in it. */
