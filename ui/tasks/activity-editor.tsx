@@ -41,7 +41,7 @@ function Editor({ areas, occurrence, onClose }: EditorProps) {
   const { run, pending } = useAction();
   const [values, setValues] = useState(() => activityValues(occurrence));
   const [deleting, setDeleting] = useState(false);
-  const change = (changes: Partial<ActivityValues>) => setValues({ ...values, ...changes });
+  const change = (changes: Partial<ActivityValues>) => setValues((now) => ({ ...now, ...changes }));
   const title = values.title.trim();
   const changed = isChanged(values, occurrence);
 

@@ -82,10 +82,11 @@ export function QuickAddDialog(props: QuickAddDialogProps) {
         />
       }
       aside={
-        <>
+        // biome-ignore lint/a11y/noLabelWithoutControl: the switch is its control
+        <label className="flex items-center gap-2 text-mut">
           <Switch label={t("Create more")} on={props.createMore} onChange={props.setCreateMore} />
-          <span className="text-mut">{t("Create more")}</span>
-        </>
+          {t("Create more")}
+        </label>
       }
       finish={{ label: mode === "task" ? t("Create task") : t("Add to calendar"), disabled: props.creating }}
       onFinish={create}
@@ -249,7 +250,7 @@ function TaskChips({ projects, draft, values, change, choose }: TaskChipsProps) 
       {values.labels.map((label) => (
         <span key={label} className="chip typed">
           <Icon name="tag" size={14} />
-          {label}
+          <span className="truncate">{label}</span>
         </span>
       ))}
       <Chip
