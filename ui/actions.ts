@@ -25,11 +25,16 @@ export const refreshesAsked = () => refreshes;
 
 const TIME_TO_READ = 2_000;
 
+/** Browsers send no more than 64 kB for a page that is gone; a character may take four. */
+const SENT_AFTER_THE_PAGE = 16_000;
+
 async function call(name: string, given: unknown[]): Promise<unknown> {
+  const body = JSON.stringify(given);
   const response = await fetch(`/api/actions/${name}`, {
     method: "POST",
     headers: { "Content-Type": "application/json", "x-tavrenly-build": process.env.TAVRENLY_BUILD ?? "" },
-    body: JSON.stringify(given),
+    body,
+    keepalive: body.length < SENT_AFTER_THE_PAGE,
   }).catch(() => {
     throw new Error("Tavrenly doesn't answer. Try again in a moment.");
   });

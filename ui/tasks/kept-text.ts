@@ -72,13 +72,16 @@ export function useDraft(
     });
   }
 
-  // A task can vanish from its page, and the page from its window, while somebody writes.
+  // A task can vanish from its page, and the page from its window, while somebody writes. A page that is about to
+  // load again hears it in time to show what it saves; on a phone it hears only that it is gone.
   const vanish = useEffectEvent(leave);
   useEffect(() => {
-    const onHide = () => vanish();
-    window.addEventListener("pagehide", onHide);
+    const onEnd = () => vanish();
+    window.addEventListener("beforeunload", onEnd);
+    window.addEventListener("pagehide", onEnd);
     return () => {
-      window.removeEventListener("pagehide", onHide);
+      window.removeEventListener("beforeunload", onEnd);
+      window.removeEventListener("pagehide", onEnd);
       vanish();
     };
   }, []);

@@ -7,6 +7,8 @@ export type RowSection = {
   count: number;
   /** Draws one row, with a key. */
   row: (index: number) => ReactNode;
+  /** The place of the row with a name, or -1. */
+  indexOf?: (name: string) => number;
 };
 
 /** A stretch of the list and the heights in it, in pixels. */
@@ -44,8 +46,8 @@ const same = (one: View, other: View) =>
 
 type SectionsProps = {
   sections: RowSection[];
-  /** Scrolls to a row, given by its section's place and its own, whenever it has another name. */
-  reveal?: { name: string; section: number; row: number } | null;
+  /** The name of a row to scroll to, once. */
+  reveal?: string | null;
   children?: ReactNode;
 };
 
@@ -66,17 +68,21 @@ export function RowSections({ sections, reveal, children }: SectionsProps) {
     return () => observer.disconnect();
   }, []);
 
-  const scrollToRevealed = useEffectEvent(() => {
-    if (!reveal) return;
+  const scrollTo = useEffectEvent((name: string) => {
     const element = scroller.current!;
     const { head, row } = viewOf(element);
-    const rowsBefore = counts.slice(0, reveal.section).reduce((sum, count) => sum + count, reveal.row);
-    const top = (reveal.section + 1) * head + rowsBefore * row;
-    const inSight = top >= element.scrollTop + head && top + row <= element.scrollTop + element.clientHeight;
-    if (!inSight) element.scrollTop = top - element.clientHeight / 3;
+    let top = 0;
+    for (const { count, indexOf } of sections) {
+      const index = indexOf?.(name) ?? -1;
+      const at = top + head + index * row;
+      const inSight = at >= element.scrollTop + head && at + row <= element.scrollTop + element.clientHeight;
+      if (index >= 0 && index < count && !inSight) element.scrollTop = at - element.clientHeight / 3;
+      top += head + count * row;
+    }
   });
-  // biome-ignore lint/correctness/useExhaustiveDependencies: another name is what counts
-  useLayoutEffect(() => scrollToRevealed(), [reveal?.name]);
+  useLayoutEffect(() => {
+    if (reveal) scrollTo(reveal);
+  }, [reveal]);
 
   function onScroll() {
     const now = viewOf(scroller.current!);

@@ -1,0 +1,57 @@
+import Link from "next/link";
+import { redirect } from "next/navigation";
+import { Icon } from "../../../../../ui/shell/icons.tsx";
+import { pack } from "../../../../../ui/shell/packed.ts";
+import { TaskList } from "../../../../../ui/tasks/task-list.tsx";
+import { fmtShort } from "../../../../domain/dates.ts";
+import { addUse, agentUseShort, hasUse, NO_USE } from "../../../../domain/usage.ts";
+import { store } from "../../../../store/facade.ts";
+import { taskContext } from "../../../data/task-context.ts";
+import { groupByStatus, relatedGroup } from "../../../data/task-lists.ts";
+import { plannerGate } from "../../../gate.ts";
+import { getTranslation } from "../../../translation.ts";
+import { RepoLink } from "../../repo-link.tsx";
+
+type Props = { params: Promise<{ id: string }> };
+
+export default async function ProjectPage({ params }: Props) {
+  await plannerGate();
+  const project = await store.getProject((await params).id);
+  if (!project) redirect("/projects");
+  const [t, areas, tasks, areaTasks] = await Promise.all([
+    getTranslation(),
+    store.listAreas(),
+    store.listTasks({ projectId: project.id }),
+    store.listTasks({ areaId: project.areaId }),
+  ]);
+  const area = areas.find(({ id }) => id === project.areaId);
+  const related = relatedGroup(areaTasks, project);
+  const groups = [...groupByStatus(tasks), related].filter((group) => group.tasks.length > 0);
+  const ctx = await taskContext([...tasks, ...related.tasks]);
+  const use = Object.values(ctx.agentUse).reduce(addUse, NO_USE);
+  const facts = [
+    area?.name,
+    project.targetDate && t("target {0}", [fmtShort(project.targetDate, t.language)]),
+    hasUse(use) && agentUseShort(use, t.language),
+  ];
+  return (
+    <TaskList
+      key={project.id}
+      icon="layers"
+      title={project.name}
+      subtitle={facts.filter(Boolean).join(" · ")}
+      data={pack({ groups, ctx })}
+      addDefaults={{ projectId: project.id }}
+      headerRight={
+        <>
+          <RepoLink repo={project.repo ?? area?.repo ?? null} />
+          <Link className="btn ghost" href={`/roadmap?p=${project.id}`} aria-label={t("Roadmap")}>
+            <Icon name="roadmap" size={13} />
+            <span className="wide">{t("Roadmap")}</span>
+          </Link>
+        </>
+      }
+      empty={t("No tasks in {0} yet", [project.name])}
+    />
+  );
+}

@@ -1,0 +1,136 @@
+import type { Page } from "playwright-core";
+import { beforeAll, expect, test } from "vitest";
+import type { Task } from "../server/domain/types.ts";
+import type { TaskInput } from "../server/store/contract.ts";
+import { type App, startApp } from "./app.ts";
+
+let app: App;
+let count = 0;
+
+beforeAll(async () => {
+  app = await startApp({ seed: "empty" });
+});
+
+/** In a new plan, tasks are counted from 1. */
+async function add(task: TaskInput) {
+  const { key } = await app.actions.createTaskAction(task);
+  return { id: ++count, link: `/inbox?task=${key}` };
+}
+
+const row = (page: Page, title: string) => page.locator(".task-row", { hasText: title });
+const field = (page: Page, name: string) => page.getByRole("group", { name }).getByRole("button");
+const titles = (page: Page) => page.locator(".task-row .title").allTextContents();
+const press = async (page: Page, ...keys: string[]) => {
+  for (const key of keys) await page.keyboard.press(key);
+};
+
+/** Has the page look at once for what changed elsewhere. */
+const poll = (page: Page) => page.evaluate(() => window.dispatchEvent(new Event("tavrenly:poll-state")));
+
+test("words being written stay while their task changes elsewhere, and are saved once they are left", async () => {
+  const { id, link } = await add({ title: "Plan", doneWhen: ["Budget", "Dates"] });
+  const page = await app.open(link);
+  const item = page.getByLabel("Done when item", { exact: true });
+  const change = async (task: Partial<Task>, seen: string) => {
+    await app.actions.updateTaskAction(id, task);
+    await poll(page);
+    await page.getByText(seen, { exact: true }).waitFor();
+  };
+
+  await page.getByLabel("Title").click();
+  await page.keyboard.type(" for");
+  await change({ title: "An agent's", description: "An agent's", priority: 1 }, "Urgent");
+  await page.keyboard.type(" May");
+  expect(await page.getByLabel("Title").inputValue()).toBe("Plan for May");
+  expect(await page.getByLabel("Description").textContent()).toBe("An agent's");
+
+  await item.nth(1).click();
+  await row(page, "Plan for May").waitFor();
+  await page.keyboard.type(" are");
+  await change({ doneWhen: ["Guests", "Budget", "Dates"], priority: 2 }, "High");
+  await page.keyboard.type(" set");
+  await press(page, "Enter");
+  await expect.poll(() => field(page, "Done by").isEnabled()).toBe(true);
+  await page.reload();
+  expect(await item.evaluateAll((items) => items.map((item) => item.textContent))).toEqual([
+    "Guests",
+    "Budget",
+    "Dates are set",
+  ]);
+});
+
+test("words that couldn't be saved are still there when their task is opened again", async () => {
+  const { link } = await add({ title: "Call the bank" });
+  const page = await app.open(link);
+  const description = page.getByLabel("Description");
+  await page.route("**/api/actions/*", (route) => route.fulfill({ status: 500, json: { error: "No" } }));
+  await description.click();
+  await page.keyboard.type("Ask for *Anna*");
+  await page.getByRole("button", { name: "Close details" }).click();
+  await page.getByRole("status").waitFor();
+  await page.unroute("**/api/actions/*");
+
+  await row(page, "Call the bank").locator(".title").click();
+  expect(await description.textContent()).toBe("Ask for Anna");
+  await description.click();
+  expect(await description.textContent()).toBe("Ask for *Anna*");
+  const saved = page.waitForResponse("**/api/actions/*");
+  await page.getByLabel("Title").click();
+  await saved;
+  await page.goto(link);
+  expect(await description.textContent()).toBe("Ask for Anna");
+});
+
+test("quick changes build on each other while they are still being saved", async () => {
+  const { link } = await add({ title: "Buy paint", labels: ["home"] });
+  const page = await app.open(link);
+  const due = field(page, "Due date");
+  await page.route("**/api/actions/*", async (route) => {
+    await new Promise((later) => setTimeout(later, 300));
+    await route.continue();
+  });
+  await page.getByLabel("Add label").click();
+  for (const label of ["Red", " blue "]) {
+    await page.keyboard.type(label);
+    await press(page, "Enter");
+  }
+  await page.getByTitle("Remove label").first().click();
+
+  await due.click();
+  await page.getByRole("button", { name: "Next week" }).click();
+  await page.keyboard.type("14:30");
+  await page.mouse.click(300, 600);
+  await expect.poll(() => due.textContent()).toMatch(/^Mon .*, 14:30/);
+  await expect.poll(() => field(page, "Done by").isEnabled()).toBe(true);
+  await page.reload();
+  expect(await page.getByTitle("Remove label").allTextContents()).toEqual(["red", "blue"]);
+  expect(await due.textContent()).toMatch(/^Mon .*, 14:30/);
+});
+
+test("the display chosen in one window shows in the others", async () => {
+  const areaId = "health";
+  await add({ title: "Step 10", areaId, labels: ["run", "Bike"] });
+  await add({ title: "Step 2", areaId, labels: ["run"] });
+  const page = await app.open("/area/health");
+  const other = await page.context().newPage();
+  await other.goto("/area/health");
+  expect(await titles(other)).toEqual(["Step 10", "Step 2"]);
+  await page.bringToFront();
+
+  await page.getByRole("button", { name: "Display" }).click();
+  for (const choice of ["Label", "Title"]) await page.getByRole("menuitem", { name: choice }).first().click();
+  await expect.poll(() => titles(other)).toEqual(["Step 10", "Step 2", "Step 10"]);
+  await page.getByRole("menuitem", { name: "Reset" }).click();
+  await expect.poll(() => titles(other)).toEqual(["Step 10", "Step 2"]);
+});
+
+test("of a long list only what is near the view is drawn, and a link scrolls to its task", async () => {
+  const areaId = "work";
+  for (let n = 1; n <= 200; n++) await add({ title: `Call ${n}`, areaId });
+  const page = await app.open("/area/work?task=WRK-1");
+  expect((await titles(page)).length).toBeLessThan(80);
+  await page.locator(".scroll").evaluate((list) => list.scrollTo(0, list.scrollHeight));
+  await row(page, "Call 200").locator(".tick").click();
+  await page.getByText("Done", { exact: true }).click();
+  expect((await titles(page)).at(-1)).toBe("Call 200");
+});

@@ -1,0 +1,64 @@
+import { dateOnly, fmtSpan, fmtTime, parseLocal } from "../../server/domain/dates.ts";
+import type { Area, EventOccurrence } from "../../server/domain/types.ts";
+import { actions } from "../actions.ts";
+import { useAction } from "../shell/action.ts";
+import { Icon, StatusIcon } from "../shell/icons.tsx";
+import { useTranslation } from "../shell/language.tsx";
+import { cx, Dot } from "../shell/ui.tsx";
+import { openActivity } from "./open.ts";
+
+type RowProps = {
+  activity: EventOccurrence;
+  area?: Area;
+  /** As YYYY-MM-DDTHH:MM. */
+  now: string;
+};
+
+/** One activity of a day as a line of a list. */
+export function ActivityRow({ activity, area, now }: RowProps) {
+  const t = useTranslation();
+  const { run, pending } = useAction();
+  const { eventId, title, start, end, weekly, done } = activity;
+  const past = end <= now;
+  const [from, to] = [fmtTime(start), fmtTime(end)];
+  return (
+    <div className={cx("task-row activity", done && "closed", past && "past")}>
+      <span className="mark" title={t("Activity")}>
+        <Icon name="calendar" size={14} />
+      </span>
+      <span className="when">{from}</span>
+      <button
+        type="button"
+        className="tick"
+        aria-label={done ? t("Mark as not done") : t("Mark as done")}
+        title={weekly ? t("Marks this day only") : undefined}
+        aria-busy={pending}
+        onClick={() => run(() => actions.setEventDoneAction(eventId, dateOnly(start), !done))}
+      >
+        <StatusIcon status={done ? "done" : "todo"} />
+      </button>
+      <button type="button" className="title" onClick={() => openActivity(activity)}>
+        {title}
+      </button>
+      <span className="facts">
+        {/* Always there: a minute may pass between the server's drawing and the page's own. */}
+        <span className="fact text-accent" suppressHydrationWarning>
+          {start <= now && !past && !done ? t("Now") : ""}
+        </span>
+        {area && (
+          <span className="fact about">
+            <Dot color={area.color} size={6} />
+            {area.name}
+          </span>
+        )}
+      </span>
+      <span className="last-fact">
+        <span className={cx("due", (past || done) && "closed")} title={`${from}–${to}`}>
+          <Icon name="clock" size={12} />
+          {fmtSpan(parseLocal(end).getTime() - parseLocal(start).getTime())}
+        </span>
+      </span>
+      <span className="float" />
+    </div>
+  );
+}

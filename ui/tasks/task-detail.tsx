@@ -1,0 +1,154 @@
+import type { ReactNode } from "react";
+import type { TaskContext } from "../../server/app/data/task-context.ts";
+import { eventLine } from "../../server/domain/attention.ts";
+import type { Task } from "../../server/domain/types.ts";
+import { actions } from "../actions.ts";
+import { useAction } from "../shell/action.ts";
+import { AreaMark, Icon, StatusIcon } from "../shell/icons.tsx";
+import { useTranslation } from "../shell/language.tsx";
+import { cx, IconButton } from "../shell/ui.tsx";
+import { useAddition } from "./kept-text.ts";
+import { GeneralFields } from "./task-general.tsx";
+import { FloatTaskButton } from "./task-row.tsx";
+import { Description, DoneWhen, Title } from "./task-texts.tsx";
+import { AddField, Remove } from "./text-fields.tsx";
+
+/** What each part of the panel is given. */
+export type PartProps = {
+  task: Task;
+  ctx: TaskContext;
+  /** One runner for the whole panel: what it waits for disables what mustn't be pressed meanwhile. */
+  action: ReturnType<typeof useAction>;
+};
+
+type DetailProps = { task: Task; ctx: TaskContext; onClose: () => void };
+
+/**
+ * One task in full, every field open to change. Its host gives it the task's id as key: whatever changes the task
+ * draws new values into the same panel.
+ */
+export function TaskDetail({ task, ctx, onClose }: DetailProps) {
+  const t = useTranslation();
+  const action = useAction();
+  const parts = { task, ctx, action };
+  const area = ctx.areas.find(({ id }) => id === task.areaId);
+  const project = ctx.projects.find(({ id }) => id === task.projectId);
+
+  function remove() {
+    if (!confirm(t("Delete {0}?", [task.key]))) return;
+    action.run(() => actions.deleteTaskAction(task.id));
+    onClose();
+  }
+
+  return (
+    <aside className="panel" aria-label={t("Task details")}>
+      <header className="panel-head">
+        {area ? <AreaMark area={area} size={16} /> : <Icon name="inbox" />}
+        <span className="truncate">{area?.name ?? t("Inbox")}</span>
+        <Step />
+        <span className="truncate">{project?.name ?? t("No project")}</span>
+        <Step />
+        <span className="key">{task.key}</span>
+        <span className="flex-1" />
+        <FloatTaskButton task={task} scope={ctx.floatingScope} size={16} />
+        <IconButton label={t("Delete task")} onClick={remove}>
+          <Icon name="trash" />
+        </IconButton>
+        <IconButton label={t("Close details (Esc)")} onClick={onClose}>
+          <Icon name="x" />
+        </IconButton>
+      </header>
+      <div className="panel-body">
+        <Title {...parts} />
+        <Description {...parts} />
+        <DoneWhen {...parts} />
+        <GeneralFields {...parts} />
+        <Subtasks {...parts} />
+        <hr className="rule" />
+        <History {...parts} />
+      </div>
+    </aside>
+  );
+}
+
+const Step = () => <span className="text-dim">›</span>;
+
+function Subtasks({ task, action: { run } }: PartProps) {
+  const t = useTranslation();
+  const addition = useAddition(`${task.id} sub-task`, run, (title) =>
+    actions.addSubtaskAction(task.id, title),
+  );
+  const done = task.subtasks.filter((step) => step.done).length;
+  return (
+    <>
+      <h3 className="section-head">
+        {t("Sub-tasks")}
+        {task.subtasks.length > 0 && (
+          <>
+            <span className="aside">
+              {done} / {task.subtasks.length}
+            </span>
+            <span className="gauge">
+              <span style={{ width: `${(100 * done) / task.subtasks.length}%` }} />
+            </span>
+          </>
+        )}
+      </h3>
+      <ul>
+        {task.subtasks.map((step) => (
+          <li key={step.id} className={cx("sub-task group", step.done && "closed")}>
+            <button
+              type="button"
+              className="tick"
+              aria-label={step.done ? t("Mark as not done") : t("Mark as done")}
+              onClick={() => run(() => actions.toggleSubtaskAction(step.id, !step.done))}
+            >
+              <StatusIcon status={step.done ? "done" : "todo"} />
+            </button>
+            <span className="title min-w-0 flex-1 truncate" title={step.title}>
+              {step.title}
+            </span>
+            <Remove
+              label={t("Delete sub-task")}
+              onClick={() => run(() => actions.deleteSubtaskAction(step.id))}
+            />
+          </li>
+        ))}
+      </ul>
+      <AddField
+        {...addition}
+        className="add-line w-full"
+        label={t("Add sub-task")}
+        placeholder={t("+ Add sub-task")}
+      />
+    </>
+  );
+}
+
+function History({ task, ctx }: PartProps) {
+  const t = useTranslation();
+  const events = ctx.sessionEvents[ctx.sessions[task.id]?.id ?? ""] ?? [];
+  return (
+    <ul className="log">
+      <HistoryLine at={task.createdAt}>{t("Created")}</HistoryLine>
+      {events.map((event) => (
+        <HistoryLine key={event.id} at={event.at}>
+          {eventLine(event, t.language)}
+        </HistoryLine>
+      ))}
+      {task.completedAt && <HistoryLine at={task.completedAt}>{t("Marked done")}</HistoryLine>}
+    </ul>
+  );
+}
+
+function HistoryLine({ at, children }: { at: string; children: ReactNode }) {
+  const t = useTranslation();
+  return (
+    <li>
+      <span>{children}</span>
+      <time className="time" dateTime={at}>
+        {t.date(at, "d MMM HH:mm")}
+      </time>
+    </li>
+  );
+}

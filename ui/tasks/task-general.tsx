@@ -1,0 +1,325 @@
+import { type ComponentProps, type ReactNode, useId } from "react";
+import { dueInfo, parseLocal, timeOf } from "../../server/domain/dates.ts";
+import {
+  DOER_LABEL,
+  PRIORITY_LABEL,
+  REPEAT_LABEL,
+  REPEATS,
+  STATUS_LABEL,
+} from "../../server/domain/labels.ts";
+import type { Translator } from "../../server/domain/translate.ts";
+import type { Doer, Priority, Project, Repeat, Task, TaskStatus } from "../../server/domain/types.ts";
+import { actions } from "../actions.ts";
+import { useOptimisticList } from "../shell/action.ts";
+import { AgentIcon, AreaMark, Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
+import { useTranslation } from "../shell/language.tsx";
+import { cx, Menu, type MenuItem } from "../shell/ui.tsx";
+import { DateField } from "./date-picker.tsx";
+import { useAddition } from "./kept-text.ts";
+import type { PartProps } from "./task-detail.tsx";
+import {
+  doneBy,
+  ESTIMATE_CHOICES,
+  finishChoices,
+  finishOf,
+  inArea,
+  inProject,
+  startOf,
+  withLabel,
+  withStart,
+} from "./task-fields.ts";
+import { AddField } from "./text-fields.tsx";
+
+const STATUSES = Object.keys(STATUS_LABEL) as TaskStatus[];
+const PRIORITIES: Priority[] = [1, 2, 3, 4, 0];
+
+/** What is chosen about a task, each field a line. */
+export function GeneralFields({ task, ctx, action }: PartProps) {
+  const t = useTranslation();
+  const { areas, projects } = ctx;
+  const area = areas.find(({ id }) => id === task.areaId);
+  const project = projects.find(({ id }) => id === task.projectId);
+  const related = projects.find(({ id }) => id === task.relatedProjectId);
+  const start = startOf(task);
+  const finish = finishOf(task);
+  const save = (changes: Partial<Task>) => action.run(() => actions.updateTaskAction(task.id, changes));
+  const projectItems = (offered: Project[]) => [
+    { value: "", icon: <Icon name="x" size={14} />, label: t("No project") },
+    ...offered.map(({ id, name }) => ({ value: id, icon: <Icon name="layers" size={14} />, label: name })),
+  ];
+
+  return (
+    <>
+      <h3 className="section-head">{t("General")}</h3>
+      <dl className="fields">
+        <FieldRow label={t("Status")}>
+          <Choice
+            icon={<StatusIcon status={task.status} />}
+            items={STATUSES.map((status) => ({
+              value: status,
+              icon: <StatusIcon status={status} />,
+              label: t(STATUS_LABEL[status]),
+            }))}
+            onChoose={(status) => save({ status })}
+          >
+            {t(STATUS_LABEL[task.status])}
+          </Choice>
+        </FieldRow>
+        <FieldRow label={t("Priority")}>
+          <Choice
+            icon={<PriorityIcon priority={task.priority} />}
+            items={PRIORITIES.map((priority) => ({
+              value: String(priority),
+              icon: <PriorityIcon priority={priority} />,
+              label: t(PRIORITY_LABEL[priority]),
+            }))}
+            onChoose={(priority) => save({ priority: Number(priority) as Priority })}
+          >
+            {t(PRIORITY_LABEL[task.priority])}
+          </Choice>
+        </FieldRow>
+        <FieldRow label={t("Due date")}>
+          <DateField
+            value={task.dueDate}
+            onChange={(dueDate) => save({ dueDate })}
+            trigger={<DueValue due={task.dueDate} />}
+          />
+        </FieldRow>
+        <FieldRow label={t("Start")}>
+          <DateField
+            value={start}
+            onChange={(chosen) => save(withStart(chosen))}
+            trigger={
+              <Value icon={<Icon name="calendarCheck" size={14} />} unset={!start}>
+                {start ? dayAndTime(start, t) : t("Pick when to work on it")}
+              </Value>
+            }
+          />
+        </FieldRow>
+        {finish ? (
+          <FieldRow label={t("Finish")}>
+            <Choice
+              icon={<Icon name="clock" size={14} />}
+              aside={finish.length}
+              items={finishChoices(task).map(({ minutes, label }) => ({ value: String(minutes), label }))}
+              onChoose={(minutes) => save({ estimateMin: Number(minutes) })}
+            >
+              {finish.time}
+            </Choice>
+          </FieldRow>
+        ) : (
+          <FieldRow label={t("Estimate")}>
+            <Choice
+              icon={<Icon name="hourglass" size={14} />}
+              items={ESTIMATE_CHOICES.map((minutes) => ({ value: String(minutes), label: `${minutes} min` }))}
+              onChoose={(minutes) => save({ estimateMin: Number(minutes) })}
+            >
+              {`${task.estimateMin} min`}
+            </Choice>
+          </FieldRow>
+        )}
+        <FieldRow label={t("Area")}>
+          <Choice
+            icon={area ? <AreaMark area={area} /> : <Icon name="inbox" size={14} />}
+            items={[
+              { value: "", icon: <Icon name="inbox" size={14} />, label: t("Inbox, no area") },
+              ...areas.map((offered) => ({
+                value: offered.id,
+                icon: <AreaMark area={offered} />,
+                label: offered.name,
+              })),
+            ]}
+            onChoose={(id) => save(inArea(id || null, project))}
+          >
+            {area?.name ?? t("Inbox")}
+          </Choice>
+        </FieldRow>
+        <FieldRow label={t("Project")}>
+          <Choice
+            icon={<Icon name="layers" size={14} />}
+            unset={!project}
+            items={projectItems(projects)}
+            onChoose={(id) => save(inProject(projects.find((chosen) => chosen.id === id)))}
+          >
+            {project?.name ?? t("Add to project")}
+          </Choice>
+        </FieldRow>
+        {!project && (
+          <FieldRow label={t("About")}>
+            <Choice
+              icon={<Icon name="link" size={14} />}
+              unset={!related}
+              items={projectItems(projects.filter(({ areaId }) => !task.areaId || areaId === task.areaId))}
+              onChoose={(id) => save({ relatedProjectId: id || null })}
+            >
+              {related?.name ?? t("Link a project")}
+            </Choice>
+          </FieldRow>
+        )}
+        <FieldRow label={t("Repeat")}>
+          <Choice
+            icon={<Icon name="repeat" size={14} />}
+            unset={!task.repeat}
+            items={[
+              { value: "", label: t("Doesn't repeat") },
+              ...REPEATS.map((repeat) => ({ value: repeat, label: t(REPEAT_LABEL[repeat]) })),
+            ]}
+            onChoose={(repeat) => save({ repeat: (repeat || null) as Repeat | null })}
+          >
+            {task.repeat ? t(REPEAT_LABEL[task.repeat]) : t("Doesn't repeat")}
+          </Choice>
+        </FieldRow>
+        <FieldRow label={t("Done by")}>
+          <DoneBy task={task} project={project} pending={action.pending} save={save} />
+        </FieldRow>
+        <FieldRow label={t("Labels")}>
+          <Labels task={task} action={action} />
+        </FieldRow>
+      </dl>
+    </>
+  );
+}
+
+const dayAndTime = (date: string, t: Translator) =>
+  t.date(parseLocal(date), timeOf(date) ? "EEE d MMM, HH:mm" : "EEE d MMM");
+
+function FieldRow({ label, children }: { label: string; children: ReactNode }) {
+  const id = useId();
+  return (
+    <>
+      <dt id={id}>{label}</dt>
+      <dd>
+        {/* biome-ignore lint/a11y/useSemanticElements: a fieldset says too much for one control */}
+        <div role="group" aria-labelledby={id}>
+          {children}
+        </div>
+      </dd>
+    </>
+  );
+}
+
+type ValueProps = ComponentProps<"button"> & {
+  icon: ReactNode;
+  /** What else there is to know about the value. */
+  aside?: ReactNode;
+  unset?: boolean;
+};
+
+/** What is chosen, as a button that opens the choices. */
+function Value({ icon, aside, unset, className, children, ...rest }: ValueProps) {
+  return (
+    <button type="button" className={cx("value", unset && "unset", className)} {...rest}>
+      <span className="icon">{icon}</span>
+      <span className="truncate">{children}</span>
+      {aside && <span className="aside">{aside}</span>}
+    </button>
+  );
+}
+
+type ChoiceProps<Chosen extends string> = ValueProps & {
+  items: MenuItem<Chosen>[];
+  onChoose: (value: Chosen) => void;
+};
+
+function Choice<Chosen extends string>({ items, onChoose, ...value }: ChoiceProps<Chosen>) {
+  return <Menu className="w-full" trigger={<Value {...value} />} items={items} onSelect={onChoose} />;
+}
+
+function DueValue({ due, ...rest }: ComponentProps<"button"> & { due: string | null }) {
+  const t = useTranslation();
+  const info = dueInfo(due, new Date(), t.language);
+  const distance = info?.long.split("·")[1]?.trim();
+  return (
+    <Value
+      {...rest}
+      icon={<Icon name="flag" size={14} />}
+      unset={!due}
+      className={cx(info?.tone === "overdue" && "overdue")}
+      // A minute may pass between the server's drawing and the page's own.
+      aside={distance && <span suppressHydrationWarning>{distance}</span>}
+    >
+      {due ? dayAndTime(due, t) : t("Add a deadline")}
+    </Value>
+  );
+}
+
+function DoerIcon({ doer }: { doer: Doer | null | undefined }) {
+  if (doer === "human") return <Icon name="user" size={14} />;
+  return doer ? <AgentIcon agent={doer} size={13} /> : <Icon name="terminal" size={14} />;
+}
+
+type DoneByProps = {
+  task: Task;
+  project: Project | undefined;
+  pending: boolean;
+  save: (changes: Partial<Task>) => void;
+};
+
+function DoneBy({ task, project, pending, save }: DoneByProps) {
+  const t = useTranslation();
+  const usual = project?.agent;
+  const doers: Doer[] = ["human", "claude", "codex"];
+  let shown = t("Not decided");
+  if (task.agent) shown = t(DOER_LABEL[task.agent]);
+  else if (usual) shown = t("{0}, the project's default", [t(DOER_LABEL[usual])]);
+  return (
+    <Choice
+      icon={<DoerIcon doer={task.agent ?? usual} />}
+      unset={!task.agent}
+      aria-label={t("Change Done by")}
+      disabled={pending}
+      items={[
+        ...doers.map((doer) => ({
+          value: doer as string,
+          icon: <DoerIcon doer={doer} />,
+          label: t(DOER_LABEL[doer]),
+          hint: doer === "human" && t("No agent session"),
+          disabled: pending,
+        })),
+        {
+          value: "",
+          icon: <DoerIcon doer={usual} />,
+          label: usual ? t("Project default, {0}", [t(DOER_LABEL[usual])]) : t("Not decided"),
+          disabled: pending,
+        },
+      ]}
+      onChoose={(doer) => save(doneBy((doer || null) as Doer | null, task, project))}
+    >
+      {shown}
+    </Choice>
+  );
+}
+
+const sent = (_: string[], labels: string[]) => labels;
+
+function Labels({ task, action: { run } }: Pick<PartProps, "task" | "action">) {
+  const t = useTranslation();
+  // A quick second change builds on the list as it was last sent.
+  const [labels, show] = useOptimisticList(task.labels, sent);
+  const save = (next: string[]) => {
+    show(next);
+    return actions.updateTaskAction(task.id, { labels: next });
+  };
+  const addition = useAddition(`${task.id} label`, run, (typed) => save(withLabel(labels, typed)));
+  return (
+    <div className="value h-auto min-h-control flex-wrap gap-y-1 py-1">
+      {labels.map((label) => (
+        <button
+          key={label}
+          type="button"
+          className="label hover:bg-hover"
+          title={t("Remove label")}
+          onClick={() => run(() => save(labels.filter((other) => other !== label)))}
+        >
+          {label}
+        </button>
+      ))}
+      <AddField
+        {...addition}
+        className="w-0 min-w-14 flex-1 outline-none"
+        label={t("Add label")}
+        placeholder={t("+ Add")}
+      />
+    </div>
+  );
+}

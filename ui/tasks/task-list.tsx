@@ -1,0 +1,239 @@
+"use client";
+
+import { useSearchParams } from "next/navigation";
+import { type ReactNode, type SetStateAction, useCallback, useEffect, useMemo, useState } from "react";
+import type { TaskContext } from "../../server/app/data/task-context.ts";
+import { isOpenTask } from "../../server/domain/counts.ts";
+import { toDateTimeStr } from "../../server/domain/dates.ts";
+import type { EventOccurrence, Task } from "../../server/domain/types.ts";
+import type { AddDefaults } from "../shell/events.ts";
+import { Icon, type IconName } from "../shell/icons.tsx";
+import { useTranslation } from "../shell/language.tsx";
+import { useEscape } from "../shell/layers.ts";
+import { type Packed, usePacked } from "../shell/packed.ts";
+import { Button, cx, IconButton, Kbd, Segmented } from "../shell/ui.tsx";
+import { ActivityRow } from "./activity-row.tsx";
+import { DisplayMenu } from "./display-menu.tsx";
+import { loadEditor } from "./markdown-editor.tsx";
+import { openAdd } from "./open.ts";
+import { type RowSection, RowSections } from "./row-sections.tsx";
+import { TaskDetail } from "./task-detail.tsx";
+import { useTaskDisplay } from "./task-display.ts";
+import { shownGroups, type TaskGroup } from "./task-groups.ts";
+import { TaskRow } from "./task-row.tsx";
+
+type Filter = "all" | "tasks" | "activities";
+
+export type ListData = {
+  groups: TaskGroup[];
+  /** A day's activities, which stand above its tasks. */
+  schedule?: EventOccurrence[];
+  ctx: TaskContext;
+};
+
+type TaskListProps = {
+  icon: IconName;
+  /** Stands in place of the icon. */
+  mark?: ReactNode;
+  title: string;
+  subtitle?: string;
+  data: Packed<ListData>;
+  /** What the page groups by, in the display menu. */
+  groupedBy?: string;
+  /** What an empty list says. */
+  empty?: string;
+  headerRight?: ReactNode;
+  /** What a new task starts with. */
+  addDefaults?: AddDefaults;
+};
+
+/** A page of tasks in groups, with the selected one's details beside it. */
+export function TaskList({
+  icon,
+  mark,
+  title,
+  subtitle,
+  data,
+  groupedBy,
+  empty,
+  headerRight,
+  addDefaults = {},
+}: TaskListProps) {
+  const t = useTranslation();
+  const { groups, schedule, ctx } = usePacked(data);
+  const display = useTaskDisplay();
+  const [filter, setFilter] = useState<Filter>("all");
+  const { selectedKey, select, linkedKey } = useSelection();
+  const [folded, setFolded] = useState<Record<string, boolean>>({ done: true, canceled: true });
+
+  const tasks = useMemo(
+    () => new Map(groups.flatMap((group) => group.tasks).map((task) => [task.key, task])),
+    [groups],
+  );
+  const shown = useMemo(() => shownGroups(groups, display), [groups, display]);
+  const selected = selectedKey ? tasks.get(selectedKey) : undefined;
+
+  const toggle = useCallback(({ key }: Task) => select((before) => (before === key ? null : key)), [select]);
+  useEscape(({ target }) => {
+    const writing = "input, textarea, [contenteditable='true'], [role='dialog'], [role='alertdialog']";
+    if (!(target instanceof Element && target.closest(writing))) select(null);
+  });
+  useEffect(() => {
+    // Details open with their editor in place.
+    const later = setTimeout(loadEditor, 500);
+    return () => clearTimeout(later);
+  }, []);
+
+  const isFolded = ({ id, folded: starts = false }: TaskGroup) => folded[id] ?? starts;
+  const sections: RowSection[] = [];
+  if (schedule?.length && filter !== "tasks") {
+    const now = toDateTimeStr(new Date());
+    sections.push({
+      id: "schedule",
+      head: <GroupHead title={t("Schedule")} count={schedule.length} add={{ mode: "activity" }} />,
+      count: schedule.length,
+      row(index) {
+        const activity = schedule[index]!;
+        const area = ctx.areas.find(({ id }) => id === activity.areaId);
+        return <ActivityRow key={`${activity.eventId} ${activity.start}`} {...{ activity, area, now }} />;
+      },
+    });
+  }
+  for (const group of filter === "activities" ? [] : shown) {
+    const name = OWN_GROUPS.has(group.id) ? t(group.name) : group.name;
+    sections.push({
+      id: `tasks ${group.id}`,
+      head: (
+        <GroupHead
+          title={name}
+          count={group.tasks.length}
+          danger={group.tone === "danger"}
+          folded={isFolded(group)}
+          onFold={() => setFolded({ ...folded, [group.id]: !isFolded(group) })}
+          add={{ ...addDefaults, ...group.add }}
+        />
+      ),
+      count: isFolded(group) ? 0 : group.tasks.length,
+      indexOf: (key) => group.tasks.findIndex((task) => task.key === key),
+      row(index) {
+        const task = group.tasks[index]!;
+        return (
+          <TaskRow
+            key={task.id}
+            task={task}
+            ctx={ctx}
+            selected={task.key === selectedKey}
+            onSelect={toggle}
+          />
+        );
+      },
+    });
+  }
+
+  const open = [...tasks.values()].filter(isOpenTask).length;
+  return (
+    <>
+      <section className="view" aria-label={title}>
+        <header className="view-head">
+          {mark ?? <Icon name={icon} />}
+          <h1>{title}</h1>
+          <span className="subtitle flex-1">{subtitle}</span>
+          {headerRight}
+          {tasks.size > 0 && <DisplayMenu display={display} groupedBy={groupedBy ?? t("Status")} />}
+          <Button aria-label={t("New task")} onClick={() => openAdd(addDefaults)}>
+            <Icon name="plus" size={14} />
+            <span className="wide">{t("New task")}</span>
+          </Button>
+        </header>
+        {schedule && (
+          <div className="view-bar">
+            <Segmented
+              value={filter}
+              onChange={setFilter}
+              options={[
+                { value: "all", label: t("All") },
+                { value: "tasks", label: t("Tasks") },
+                { value: "activities", label: t("Activities") },
+              ]}
+            />
+            <span className="flex-1" />
+            <span className="@max-md/view:hidden">{t("{0} open · {1} done", [open, tasks.size - open])}</span>
+          </div>
+        )}
+        <RowSections sections={sections} reveal={linkedKey}>
+          {tasks.size === 0 && !schedule?.length && (
+            <div className="empty-list">
+              <p>{empty ?? t("No tasks here yet")}</p>
+              <p className="text-mut2">
+                {t("Press")}
+                <Kbd>C</Kbd>
+                {t("anywhere to add a task.")}
+              </p>
+            </div>
+          )}
+        </RowSections>
+      </section>
+      {selected && <TaskDetail key={selected.id} task={selected} ctx={ctx} onClose={() => select(null)} />}
+    </>
+  );
+}
+
+type Key = string | null;
+
+/** The key of the task that is open: a link's `task` at first, and whenever a link is followed on the page. */
+function useSelection() {
+  const linked = useSearchParams().get("task");
+  const [followed, setFollowed] = useState(linked);
+  const [selected, setSelected] = useState(linked);
+  if (linked !== followed) {
+    setFollowed(linked);
+    if (linked) setSelected(linked);
+  }
+  const select = useCallback((key: SetStateAction<Key>) => {
+    setSelected(key);
+    // Otherwise a second click on the same link would lead nowhere.
+    if (location.search) history.replaceState(null, "", location.pathname);
+  }, []);
+  return { selectedKey: selected, select, linkedKey: linked };
+}
+
+/** The groups that the planner names. Others carry the user's own words. */
+const OWN_GROUPS = new Set([
+  ...["backlog", "todo", "progress", "review", "done", "canceled"],
+  ...["overdue", "due", "planned", "today", "no-label", "label:", "related"],
+]);
+
+type GroupHeadProps = {
+  title: string;
+  count: number;
+  danger?: boolean;
+  folded?: boolean;
+  /** Without it the group can't be folded. */
+  onFold?: () => void;
+  add: AddDefaults;
+};
+
+function GroupHead({ title, count, danger, folded, onFold, add }: GroupHeadProps) {
+  const t = useTranslation();
+  const name = (
+    <>
+      <span className="truncate">{title}</span>
+      <span className="num">{count}</span>
+    </>
+  );
+  return (
+    <header className={cx("group-head", danger && "danger")}>
+      {onFold ? (
+        <button type="button" aria-expanded={!folded} onClick={onFold}>
+          <Icon name={folded ? "chevronRight" : "chevronDown"} size={12} strokeWidth={2} />
+          {name}
+        </button>
+      ) : (
+        <span>{name}</span>
+      )}
+      <IconButton label={t("Add to {0}", [title])} onClick={() => openAdd(add)}>
+        <Icon name="plus" size={14} />
+      </IconButton>
+    </header>
+  );
+}

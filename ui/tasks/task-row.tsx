@@ -1,0 +1,159 @@
+import { usePathname } from "next/navigation";
+import { memo, useSyncExternalStore } from "react";
+import type { TaskContext } from "../../server/app/data/task-context.ts";
+import { attentionOf, attentionWords } from "../../server/domain/attention.ts";
+import { isOpenTask } from "../../server/domain/counts.ts";
+import { dueInfo } from "../../server/domain/dates.ts";
+import { AGENT_LABEL, isLiveSession, PRIORITY_LABEL, REPEAT_LABEL } from "../../server/domain/labels.ts";
+import type { Task } from "../../server/domain/types.ts";
+import { actions } from "../actions.ts";
+import { useAction } from "../shell/action.ts";
+import "../shell/bridge.ts";
+import { Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
+import { useTranslation } from "../shell/language.tsx";
+import { cx, IconButton } from "../shell/ui.tsx";
+
+type RowProps = {
+  task: Task;
+  ctx: TaskContext;
+  selected: boolean;
+  /** Called for a click on the title. Rows are drawn again when it is another function. */
+  onSelect: (task: Task) => void;
+};
+
+/** One task as a line of a list. */
+export const TaskRow = memo(function TaskRow({ task, ctx, selected, onSelect }: RowProps) {
+  const t = useTranslation();
+  const closed = !isOpenTask(task);
+  return (
+    <div className={cx("task-row", closed && "closed", selected && "selected")}>
+      <span title={t(PRIORITY_LABEL[task.priority])}>
+        <PriorityIcon priority={task.priority} />
+      </span>
+      <span className="key">{task.key}</span>
+      <Tick task={task} />
+      <button type="button" className="title" aria-pressed={selected} onClick={() => onSelect(task)}>
+        {task.title}
+      </button>
+      <span className="facts">
+        <SessionSignal task={task} ctx={ctx} />
+        <RelatedProject task={task} ctx={ctx} />
+        {task.repeat && (
+          <span
+            className="fact"
+            role="img"
+            title={t(REPEAT_LABEL[task.repeat])}
+            aria-label={t(REPEAT_LABEL[task.repeat])}
+          >
+            <Icon name="repeat" size={13} />
+          </span>
+        )}
+        {task.labels.slice(0, 2).map((label) => (
+          <span key={label} className="label">
+            {label}
+          </span>
+        ))}
+      </span>
+      <span className="last-fact">
+        <DueChip due={task.dueDate} done={closed} />
+      </span>
+      <span className="float">
+        <FloatTaskButton task={task} scope={ctx.floatingScope} />
+      </span>
+    </div>
+  );
+});
+
+function Tick({ task }: { task: Task }) {
+  const t = useTranslation();
+  const { run, pending } = useAction();
+  const closed = !isOpenTask(task);
+  return (
+    <button
+      type="button"
+      className="tick"
+      aria-label={closed ? t("Mark as not done") : t("Mark as done")}
+      aria-busy={pending}
+      onClick={() => run(() => actions.updateTaskAction(task.id, { status: closed ? "todo" : "done" }))}
+    >
+      <StatusIcon status={task.status} />
+    </button>
+  );
+}
+
+/** What the task's latest agent session is doing, or that it waits. */
+function SessionSignal({ task, ctx }: { task: Task; ctx: TaskContext }) {
+  const t = useTranslation();
+  const session = ctx.sessions[task.id];
+  if (!session) return null;
+  const live = isLiveSession(session);
+  if (!live && session.status !== "finished") return null;
+
+  const attention = live ? attentionOf(ctx.sessionEvents[session.id] ?? []) : null;
+  let words = t("Session finished");
+  if (attention) words = t(attentionWords(attention.kind));
+  else if (live) words = `${t(AGENT_LABEL[session.agent])} ${t(session.status)}`;
+  return (
+    <span className={cx("signal", (attention || !live) && "needs")} title={attention?.text || words}>
+      {words}
+    </span>
+  );
+}
+
+function RelatedProject({ task, ctx }: { task: Task; ctx: TaskContext }) {
+  const t = useTranslation();
+  const path = usePathname();
+  const { relatedProjectId, projectId } = task;
+  if (!relatedProjectId || projectId || path === `/project/${relatedProjectId}`) return null;
+  const project = ctx.projects.find(({ id }) => id === relatedProjectId);
+  if (!project) return null;
+  return (
+    <span className="fact about max-w-40" title={t("About this project, without being part of it")}>
+      <Icon name="link" size={12} />
+      <span className="truncate">{project.name}</span>
+    </span>
+  );
+}
+
+/** A deadline in a word or two. */
+export function DueChip({ due, done }: { due: string | null; done: boolean }) {
+  const { language } = useTranslation();
+  const info = dueInfo(due, new Date(), language);
+  if (!info) return null;
+  return (
+    <span className={cx("due", done ? "closed" : info.tone)}>
+      <Icon name="flag" size={12} />
+      {/* A minute may pass between the server's drawing and the page's own. */}
+      <span suppressHydrationWarning>{info.text}</span>
+    </span>
+  );
+}
+
+const never = () => () => {};
+const canFloat = () => Boolean(globalThis.tavrenlyDesktop?.floatTask);
+
+/** Opens a task as a note on the desktop: only in the desktop app's windows, and for who may have notes. */
+export function FloatTaskButton({
+  task,
+  scope,
+  size = 14,
+}: {
+  task: Pick<Task, "id" | "createdAt">;
+  scope: string | null;
+  size?: number;
+}) {
+  const t = useTranslation();
+  const { run, pending } = useAction();
+  const offered = useSyncExternalStore(never, canFloat, () => false);
+  if (!offered || !scope) return null;
+
+  async function float() {
+    const answer = await globalThis.tavrenlyDesktop!.floatTask!(task.id, scope!, task.createdAt);
+    return answer || { ok: false, error: "Couldn't open the task note. Reopen the task and try again." };
+  }
+  return (
+    <IconButton label={t("Float task")} disabled={pending} onClick={() => run(float)}>
+      <Icon name="external" size={size} />
+    </IconButton>
+  );
+}

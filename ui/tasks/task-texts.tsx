@@ -1,0 +1,141 @@
+import { useState } from "react";
+import { VERDICT_LABEL } from "../../server/domain/labels.ts";
+import type { ActionResult, Criterion } from "../../server/domain/types.ts";
+import { actions } from "../actions.ts";
+import { useOptimisticList } from "../shell/action.ts";
+import { VerdictIcon } from "../shell/icons.tsx";
+import { useTranslation } from "../shell/language.tsx";
+import { InlineMarkdown } from "../shell/markdown.tsx";
+import { cx } from "../shell/ui.tsx";
+import { useAddition, useDraft } from "./kept-text.ts";
+import { MarkdownEditor } from "./markdown-editor.tsx";
+import type { PartProps } from "./task-detail.tsx";
+import { answerTo, followItems, isLong, withItem } from "./task-fields.ts";
+import { AddField, GrowingText, Remove } from "./text-fields.tsx";
+
+/* The texts of a task: they are edited in place and saved when the user leaves them. */
+
+export function Title({ task, action: { run } }: PartProps) {
+  const t = useTranslation();
+  const draft = useDraft(`${task.id} title`, task.title, run, (title) =>
+    title.trim() ? actions.updateTaskAction(task.id, { title }) : undefined,
+  );
+  return <GrowingText {...draft} label={t("Title")} className="panel-title" />;
+}
+
+export function Description({ task, action: { run } }: PartProps) {
+  const t = useTranslation();
+  const [expanded, setExpanded] = useState(false);
+  const { text, write, leave } = useDraft(`${task.id} description`, task.description, run, (description) =>
+    actions.updateTaskAction(task.id, { description }),
+  );
+  const long = isLong(text);
+  const folded = long && !expanded;
+  return (
+    <>
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: the editor in it is the control */}
+      <div
+        className={cx(
+          "mt-1.5",
+          folded && "max-h-[230px] overflow-hidden [mask-image:linear-gradient(black_170px,transparent)]",
+        )}
+        onFocus={() => setExpanded(true)}
+      >
+        <MarkdownEditor
+          label={t("Description")}
+          placeholder={t("Add description…")}
+          value={text}
+          onChange={write}
+          onBlur={leave}
+        />
+      </div>
+      {long && (
+        <button type="button" className="fold mt-0" onClick={() => setExpanded(!expanded)}>
+          {expanded ? t("Show less") : t("Show more")}
+        </button>
+      )}
+    </>
+  );
+}
+
+const sent = (_: string[], items: string[]) => items;
+
+/** What must be true when the task is done, and what the newest report says about it. */
+export function DoneWhen({ task, ctx, action: { run } }: PartProps) {
+  const t = useTranslation();
+  const criteria = ctx.reports[task.id]?.[0]?.criteria;
+  // A quick second change builds on the list as it was last sent.
+  const [items, show] = useOptimisticList(task.doneWhen, sent);
+  const [known, setKnown] = useState(() => followItems([], items));
+  const followed = followItems(known, items);
+  if (followed !== known) setKnown(followed);
+
+  const save = (next: string[]) => {
+    const doneWhen = [...new Set(next)];
+    show(doneWhen);
+    return actions.updateTaskAction(task.id, { doneWhen });
+  };
+  const addition = useAddition(`${task.id} done when`, run, (typed) => save([...items, typed.trim()]));
+  const met = items.filter((item) => answerTo(item, criteria)?.verdict === "met").length;
+  return (
+    <>
+      <h3 className="section-head">
+        {t("Done when")}
+        {criteria && items.length > 0 && (
+          <span className="aside">{t("{0} of {1} met", [met, items.length])}</span>
+        )}
+      </h3>
+      <ul>
+        {followed.map(({ id, text }) => (
+          <DoneWhenItem
+            key={id}
+            field={`${task.id} done when ${text}`}
+            item={text}
+            answer={criteria && (answerTo(text, criteria) ?? "none")}
+            run={run}
+            save={(typed) => save(withItem(items, text, typed))}
+          />
+        ))}
+      </ul>
+      <AddField
+        {...addition}
+        className="add-line w-full"
+        label={t("Add a Done when item")}
+        placeholder={t("+ Add what must be true when it's done")}
+      />
+    </>
+  );
+}
+
+type ItemProps = {
+  /** Names its typed text. */
+  field: string;
+  item: string;
+  /** What the report says about it: "none" when it is silent. */
+  answer: Criterion | "none" | undefined;
+  run: PartProps["action"]["run"];
+  /** Nothing takes the item out. */
+  save: (typed: string) => Promise<ActionResult>;
+};
+
+function DoneWhenItem({ field, item, answer, run, save }: ItemProps) {
+  const t = useTranslation();
+  const draft = useDraft(field, item, run, (typed) => (typed.trim() === item ? undefined : save(typed)));
+  const said = answer === "none" ? undefined : answer;
+  const verdict = answer ? (said?.verdict ?? "unanswered") : "none";
+  const label = said?.verdict ? VERDICT_LABEL[said.verdict] : "Not answered";
+  return (
+    <li className="check-item group" title={answer && t(label)}>
+      <VerdictIcon verdict={verdict} />
+      <div className="min-w-0 flex-1">
+        <GrowingText {...draft} label={t("Done when item")} />
+        {said?.note && (
+          <p className="note">
+            <InlineMarkdown text={said.note} />
+          </p>
+        )}
+      </div>
+      <Remove label={t("Remove this item")} onClick={() => run(() => save(""))} />
+    </li>
+  );
+}
