@@ -67,7 +67,7 @@ export function AppHeader() {
           <Icon name="arrowRight" size={16} />
         </IconButton>
       </nav>
-      <Link href="/today" prefetch={false} className="ml-2" aria-label={t("Tavrenly — Today")}>
+      <Link href="/today" prefetch={false} className="mt-0.5 ml-2" aria-label={t("Tavrenly — Today")}>
         <BrandWordmark className="w-28" />
       </Link>
     </header>

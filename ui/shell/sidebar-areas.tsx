@@ -2,17 +2,10 @@
 
 import Link from "next/link";
 import { useRouter } from "next/navigation";
-import {
-  type DragEvent,
-  Fragment,
-  type MouseEvent,
-  type ReactNode,
-  useEffect,
-  useRef,
-  useState,
-} from "react";
+import { Fragment, type MouseEvent, type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import type { ShellData } from "../../server/app/data/shell.ts";
 import { fmtShort } from "../../server/domain/dates.ts";
+import { orderByIds } from "../../server/domain/order.ts";
 import { nextColor, projectColor } from "../../server/domain/palette.ts";
 import type { Area, Project } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
@@ -22,87 +15,67 @@ import { send } from "./events.ts";
 import { AreaIconSvg, AreaPicture, Icon, ProgressRing } from "./icons.tsx";
 import { useTranslation } from "./language.tsx";
 import type { PopoverAnchor } from "./layers.ts";
+import { isWithin, PageLink } from "./page-link.tsx";
+import { isPlainClick } from "./sidebar-column.tsx";
+import { type Row, useSidebarDrag } from "./sidebar-drag.ts";
 import {
   dropProjects,
-  type Kind,
+  idsInSight,
   reorderIds,
   type Selection,
   sameOrder,
   selectionAfter,
-  type Target,
-  visibleIds,
 } from "./sidebar-order.ts";
 import { cx, IconButton } from "./ui.tsx";
 
 type Props = Pick<ShellData, "areas" | "projects" | "usage"> & {
+  /** Of the page that is open. */
   path: string;
   selection: Selection | null;
   onSelect: (selection: Selection | null) => void;
   onMenu: (open: boolean) => void;
 };
 
-type Row = { kind: Kind; id: string };
-type Drag = { kind: Kind; ids: string[] };
 type OpenMenu = Row & { anchor: PopoverAnchor; selected: string[] | null };
 
-/** A click that opens a page here, and neither selects nor opens a tab. */
-export const isPlainClick = (event: MouseEvent) => !(event.ctrlKey || event.metaKey || event.shiftKey);
+type Change<Item> = (list: Item[]) => Item[];
+const apply = <Item,>(list: Item[], change: Change<Item>) => change(list);
 
-const DATA_TYPE = "application/x-tavrenly-sidebar";
-
-const arrangeAreas = (areas: Area[], order: string[]) =>
-  order.flatMap((id) => areas.find((area) => area.id === id) ?? []);
-
-type Move = { order: string[]; ids: string[]; areaId: string };
-const arrangeProjects = (projects: Project[], { order, ids, areaId }: Move) =>
-  order
-    .flatMap((id) => projects.find((project) => project.id === id) ?? [])
-    .map((project) => (ids.includes(project.id) ? { ...project, areaId } : project));
-
-/** Whether the pointer is in the lower half of the element. */
-function isBelowMiddle(event: DragEvent): boolean {
-  const { top, height } = event.currentTarget.getBoundingClientRect();
-  return event.clientY > top + height / 2;
-}
-
-const leaves = (event: DragEvent) => !event.currentTarget.contains(event.relatedTarget as Node | null);
+const renaming =
+  <Item extends { id: string }>(id: string, name: string): Change<Item> =>
+  (list) =>
+    list.map((item) => (item.id === id ? { ...item, name } : item));
 
 /** The areas with their projects: they are opened, named, selected and put in order here. */
 export function SidebarAreas({ usage, path, selection, onSelect, onMenu, ...stored }: Props) {
   const t = useTranslation();
   const router = useRouter();
   const { run } = useAction();
-  const [areas, showAreas] = useOptimisticList(stored.areas, arrangeAreas);
-  const [projects, showProjects] = useOptimisticList(stored.projects, arrangeProjects);
+  const [areas, showAreas] = useOptimisticList(stored.areas, apply<Area>);
+  const [projects, showProjects] = useOptimisticList(stored.projects, apply<Project>);
   const [folded, setFolded] = useState<Record<string, boolean>>({});
   const [menu, setMenu] = useState<OpenMenu | null>(null);
   const [renamed, setRenamed] = useState<Row | null>(null);
-  /** An area's id for a new project in it, "" for a new area. */
-  const [creatingIn, setCreatingIn] = useState<string | null>(null);
+  /** What is being made: a project in the area with this id, or an area. */
+  const [creating, setCreating] = useState<{ areaId: string } | "area" | null>(null);
 
-  const drag = useRef<Drag | null>(null);
-  const [shownDrag, setShownDrag] = useState<Drag | null>(null);
-  const [target, setTarget] = useState<Target | null>(null);
-  const [landing, setLanding] = useState<string | null>(null);
-
-  const projectsIn = (areaId: string) => projects.filter((project) => project.areaId === areaId);
   const areaIds = areas.map(({ id }) => id);
-  const isAt = (href: string) => path === href || path.startsWith(`${href}/`);
+  const is = (row: Row, other: Row | null) => row.kind === other?.kind && row.id === other.id;
   const isSelected = ({ kind, id }: Row) => selection?.kind === kind && selection.ids.includes(id);
-  const isRenamed = ({ kind, id }: Row) => renamed?.kind === kind && renamed.id === id;
-  const isDragged = ({ kind, id }: Row) => shownDrag?.kind === kind && shownDrag.ids.includes(id);
+  const inSight = (kind: Row["kind"]) => idsInSight(kind, areas, projects, folded);
 
-  const hasSelection = selection !== null;
-  useEffect(() => {
-    if (!hasSelection) return;
-    const onPress = (event: Event) => {
-      const { target } = event;
-      const keeps = "nav.sidebar, [role='menu'], [role='alertdialog']";
-      if (!(target instanceof Element && target.closest(keeps))) onSelect(null);
-    };
-    window.addEventListener("pointerdown", onPress);
-    return () => window.removeEventListener("pointerdown", onPress);
-  }, [hasSelection, onSelect]);
+  useClearedByPressElsewhere(selection !== null, () => onSelect(null));
+
+  const onRowClick = (row: Row) => (event: MouseEvent) => {
+    if (isPlainClick(event)) {
+      if (row.kind === "area") send("ombrisk:area-details", row.id);
+      return;
+    }
+    event.preventDefault();
+    const all = row.kind === "area" ? areas : projects;
+    const current = all.find(({ id }) => isWithin(path, `/${row.kind}/${id}`))?.id;
+    onSelect(selectionAfter(selection, row, event.shiftKey, inSight(row.kind), current));
+  };
 
   const openMenu = (row: Row, anchor: PopoverAnchor) => {
     const selected = isSelected(row) && selection!.ids.length > 1 ? selection!.ids : null;
@@ -115,26 +88,16 @@ export function SidebarAreas({ usage, path, selection, onSelect, onMenu, ...stor
     onMenu(false);
   };
 
-  const onRowClick = (row: Row) => (event: MouseEvent) => {
-    if (isPlainClick(event)) {
-      if (row.kind === "area") send("ombrisk:area-details", row.id);
-      return;
-    }
-    event.preventDefault();
-    const visible = visibleIds(row.kind, areas, projects, folded);
-    const current = visible.find((id) => isAt(`/${row.kind}/${id}`));
-    onSelect(selectionAfter(selection, row, event.shiftKey, visible, current));
-  };
-
-  const startCreating = (areaId: string) => {
-    setFolded((all) => ({ ...all, [areaId]: false }));
-    setCreatingIn(areaId);
+  const unfold = (areaId: string) => setFolded((all) => ({ ...all, [areaId]: false }));
+  const startProject = (areaId: string) => {
+    unfold(areaId);
+    setCreating({ areaId });
   };
 
   const reorderAreas = (order: string[]) => {
     if (sameOrder(order, areaIds)) return;
     run(() => {
-      showAreas(order);
+      showAreas((list) => orderByIds(list, order));
       return actions.reorderAreasAction(order);
     });
   };
@@ -143,349 +106,234 @@ export function SidebarAreas({ usage, path, selection, onSelect, onMenu, ...stor
     reorderAreas(reorderIds(areaIds, [id], { id: neighbour, after: step > 0 }));
   };
 
-  /* Dragging */
-
-  const endDrag = () => {
-    drag.current = null;
-    setShownDrag(null);
-    setTarget(null);
-    setLanding(null);
-  };
-  const dragProps = (row: Row) => ({
-    draggable: true,
-    onDragStart(event: DragEvent) {
-      const selected = isSelected(row);
-      const visible = visibleIds(row.kind, areas, projects, folded);
-      const started: Drag = {
-        kind: row.kind,
-        ids: selected ? visible.filter((id) => selection!.ids.includes(id)) : [row.id],
-      };
-      drag.current = started;
-      event.dataTransfer.setData(DATA_TYPE, row.kind);
-      event.dataTransfer.effectAllowed = "move";
-      // The browser takes the row's picture as it looks now.
-      setTimeout(() => {
-        if (drag.current !== started) return;
-        if (!selected) onSelect(null);
-        closeMenu();
-        setShownDrag(started);
+  const { drag, landing, rowProps, dropProps } = useSidebarDrag({
+    withRow: (row) =>
+      isSelected(row) ? inSight(row.kind).filter((id) => selection!.ids.includes(id)) : [row.id],
+    onStart(row) {
+      if (!isSelected(row)) onSelect(null);
+      closeMenu();
+    },
+    onAreas: (ids, target) => reorderAreas(reorderIds(areaIds, ids, target)),
+    onProjects(ids, areaId, target) {
+      onSelect(null);
+      unfold(areaId);
+      const order = dropProjects(projects, ids, areaId, target);
+      if (!order) return;
+      run(() => {
+        const moved = (project: Project) => (ids.includes(project.id) ? { ...project, areaId } : project);
+        showProjects((list) => orderByIds(list, order).map(moved));
+        return actions.moveProjectsAction(ids, areaId, order);
       });
     },
-    onDragEnd: endDrag,
   });
-  const aim = (event: DragEvent, row: Row) => {
-    const over = drag.current!.ids.includes(row.id) ? null : { id: row.id, after: isBelowMiddle(event) };
-    setTarget((now) => (now?.id === over?.id && now?.after === over?.after ? now : over));
-  };
-  const land = (areaId: string) => {
-    if (landing !== areaId) setTarget(null);
-    setLanding(areaId);
-  };
-  const accept = (event: DragEvent) => {
-    event.preventDefault();
-    event.stopPropagation();
-    event.dataTransfer.dropEffect = "move";
-  };
-  const dropAreas = (event: DragEvent) => {
-    if (drag.current?.kind !== "area") return;
-    event.preventDefault();
-    const order = target && reorderIds(areaIds, drag.current.ids, target);
-    endDrag();
-    if (order) reorderAreas(order);
-  };
-  const dropOn = (areaId: string) => (event: DragEvent) => {
-    if (drag.current?.kind !== "project") return;
-    event.preventDefault();
-    const { ids } = drag.current;
-    const order = dropProjects(projects, ids, areaId, landing === areaId ? target : null);
-    endDrag();
-    onSelect(null);
-    setFolded((all) => ({ ...all, [areaId]: false }));
-    if (!order) return;
-    run(() => {
-      showProjects({ order, ids, areaId });
-      return actions.moveProjectsAction(ids, areaId, order);
-    });
-  };
+  const isDragged = ({ kind, id }: Row) => drag?.kind === kind && drag.ids.includes(id);
+  const dropLine = (id: string) =>
+    landing.target?.id === id && (landing.target.after ? "drop-after" : "drop-before");
 
-  const look = (row: Row) =>
-    cx(
-      "side-row",
-      isSelected(row) && "chosen",
-      menu?.kind === row.kind && menu.id === row.id && "bg-hover",
-      row.kind === "project" && isDragged(row) && "dragged",
-      row.kind === "project" && target?.id === row.id && (target.after ? "drop-after" : "drop-before"),
-    );
-  const more = (row: Row, name: string) => (
-    <MoreButton
-      label={t("{0} options", [name])}
-      open={menu?.kind === row.kind && menu.id === row.id}
-      onOpen={(anchor) => openMenu(row, anchor)}
-      onClose={closeMenu}
-    />
-  );
-  const onContextMenu = (row: Row) => (event: MouseEvent) => {
-    event.preventDefault();
-    openMenu(row, { x: event.clientX, y: event.clientY });
-  };
-
-  const projectRow = (project: Project) => {
-    const row: Row = { kind: "project", id: project.id };
-    const ring = (
-      <ProgressRing
-        size={16}
-        pct={usage.projects.get(project.id)?.pct ?? 0}
-        color={projectColor(project, areas)}
-      />
-    );
-    if (isRenamed(row)) {
-      const save = (name: string) => {
-        setRenamed(null);
-        run(() => actions.updateProjectAction(project.id, { name }));
-      };
-      return (
-        <NameRow mark={ring}>
-          <InlineName
-            initial={project.name}
-            placeholder={t("Project name")}
-            onSave={save}
-            onCancel={() => setRenamed(null)}
-          />
-        </NameRow>
-      );
-    }
-    const href = `/project/${project.id}`;
+  /** What areas and projects have in common: a link that fills the row, and the menu. */
+  const linkRow = (row: Row, name: string, parts: RowParts) => {
+    const isOpen = is(row, menu);
     return (
-      // biome-ignore lint/a11y/noStaticElementInteractions: its link and its button have the keys
+      // biome-ignore lint/a11y/noStaticElementInteractions: its link and its buttons have the keys
       <div
-        className={look(row)}
-        {...dragProps(row)}
-        onContextMenu={onContextMenu(row)}
-        onDragOver={(event) => {
-          if (drag.current?.kind !== "project") return;
-          accept(event);
-          setLanding(project.areaId);
-          aim(event, row);
+        {...{ [row.kind === "area" ? "data-row" : "data-project"]: row.id }}
+        className={cx(
+          "side-row",
+          isSelected(row) && "chosen",
+          isOpen && "open",
+          row.kind === "project" && cx(isDragged(row) && "dragged", dropLine(row.id)),
+        )}
+        onContextMenu={(event) => {
+          event.preventDefault();
+          openMenu(row, { x: event.clientX, y: event.clientY });
         }}
+        {...rowProps(row)}
       >
-        {ring}
+        {parts.before}
         <Link
-          href={href}
+          href={`/${row.kind}/${row.id}`}
           prefetch={false}
           draggable={false}
           className="side-link"
-          title={project.name}
-          aria-current={isAt(href) ? "page" : undefined}
+          title={parts.title}
+          aria-current={parts.isCurrent ? "page" : undefined}
           onClick={onRowClick(row)}
         >
-          {project.name}
+          {parts.mark}
+          <span className="min-w-0 flex-1 truncate">{name}</span>
+          {parts.fact && <span className="num">{parts.fact}</span>}
         </Link>
-        {more(row, project.name)}
-        {project.targetDate && <span className="num">{fmtShort(project.targetDate, t.language)}</span>}
+        {parts.button}
+        <MoreButton
+          label={t("{0} options", [name])}
+          open={isOpen}
+          onOpen={(anchor) => openMenu(row, anchor)}
+          onClose={closeMenu}
+        />
       </div>
+    );
+  };
+
+  const projectRow = (project: Project) => {
+    const { id, name, targetDate } = project;
+    const ring = (
+      <ProgressRing size={16} pct={usage.projects.get(id)?.pct ?? 0} color={projectColor(project, areas)} />
+    );
+    if (!is({ kind: "project", id }, renamed)) {
+      return linkRow({ kind: "project", id }, name, {
+        mark: ring,
+        title: name,
+        isCurrent: isWithin(path, `/project/${id}`),
+        fact: targetDate && fmtShort(targetDate, t.language),
+      });
+    }
+    return (
+      <NameRow
+        mark={ring}
+        initial={name}
+        placeholder={t("Project name")}
+        onEnd={() => setRenamed(null)}
+        onSave={(name) =>
+          run(() => {
+            showProjects(renaming(id, name));
+            return actions.updateProjectAction(id, { name });
+          })
+        }
+      />
     );
   };
 
   const areaRow = (area: Area) => {
-    const row: Row = { kind: "area", id: area.id };
-    if (isRenamed(row)) {
-      const save = (name: string) => {
-        setRenamed(null);
-        run(() => actions.updateAreaAction(area.id, { name }));
-      };
+    const { id, name } = area;
+    if (is({ kind: "area", id }, renamed)) {
       return (
-        <NameRow mark={<SidebarAreaMark area={area} />}>
-          <InlineName
-            initial={area.name}
-            placeholder={t("Area name")}
-            onSave={save}
-            onCancel={() => setRenamed(null)}
-          />
-        </NameRow>
+        <NameRow
+          mark={<SidebarAreaMark area={area} />}
+          initial={name}
+          placeholder={t("Area name")}
+          onEnd={() => setRenamed(null)}
+          onSave={(name) =>
+            run(() => {
+              showAreas(renaming(id, name));
+              return actions.updateAreaAction(id, { name });
+            })
+          }
+        />
       );
     }
-    const isFolded = folded[area.id] ?? false;
-    const href = `/area/${area.id}`;
-    return (
-      // biome-ignore lint/a11y/noStaticElementInteractions: its link and its buttons have the keys
-      <div
-        className={look(row)}
-        {...dragProps(row)}
-        onContextMenu={onContextMenu(row)}
-        onDragOver={(event) => {
-          if (drag.current?.kind !== "area") return;
-          accept(event);
-          aim(event, row);
-        }}
-      >
+    const isFolded = folded[id] ?? false;
+    return linkRow({ kind: "area", id }, name, {
+      before: (
         <IconButton
-          className="size-4 text-mut2"
-          label={`${isFolded ? t("Expand") : t("Collapse")} ${area.name}`}
+          className="size-5 text-mut2"
+          label={`${isFolded ? t("Expand") : t("Collapse")} ${name}`}
           aria-expanded={!isFolded}
-          onClick={() => setFolded({ ...folded, [area.id]: !isFolded })}
+          onClick={() => setFolded({ ...folded, [id]: !isFolded })}
         >
-          <Icon name={isFolded ? "chevronRight" : "chevronDown"} size={12} />
+          <Icon name={isFolded ? "chevronRight" : "chevronDown"} size={12} strokeWidth={2} />
         </IconButton>
-        <SidebarAreaMark area={area} />
-        <Link
-          href={href}
-          prefetch={false}
-          draggable={false}
-          className="side-link"
-          title={t("{0} · Drag to reorder area", [area.name])}
-          aria-current={path === href ? "page" : undefined}
-          onClick={onRowClick(row)}
-        >
-          {area.name}
-        </Link>
+      ),
+      mark: <SidebarAreaMark area={area} />,
+      title: t("{0} · Drag to reorder area", [name]),
+      isCurrent: path === `/area/${id}`,
+      button: (
         <IconButton
           className="reveal"
-          label={t("New project in {0}", [area.name])}
-          onClick={() => startCreating(area.id)}
+          label={t("New project in {0}", [name])}
+          onClick={() => startProject(id)}
         >
           <Icon name="plus" size={14} />
         </IconButton>
-        {more(row, area.name)}
-      </div>
-    );
+      ),
+    });
   };
 
-  const newProject = (area: Area) => {
-    const create = (name: string) => {
-      setCreatingIn(null);
-      run(async () => {
-        const answer = await actions.createProjectAction({ name, areaId: area.id });
-        if (answer.ok && answer.id) router.push(`/project/${answer.id}`);
-        return answer;
-      });
-    };
-    return (
-      <NameRow mark={<ProgressRing size={16} pct={0} color={area.color} />}>
-        <InlineName
-          initial=""
-          placeholder={t("Project in {0}", [area.name])}
-          onSave={create}
-          onCancel={() => setCreatingIn(null)}
-        />
-      </NameRow>
-    );
-  };
+  const newProject = (area: Area) => (
+    <NameRow
+      mark={<ProgressRing size={16} pct={0} color={area.color} />}
+      placeholder={t("Project in {0}", [area.name])}
+      onEnd={() => setCreating(null)}
+      onSave={(name) =>
+        run(async () => {
+          const answer = await actions.createProjectAction({ name, areaId: area.id });
+          if (answer.ok && answer.id) router.push(`/project/${answer.id}`);
+          return answer;
+        })
+      }
+    />
+  );
 
   const newArea = () => {
     const color = nextColor(areas.map((area) => area.color));
-    const create = (name: string) => {
-      setCreatingIn(null);
-      run(() => actions.createAreaAction({ name, color }));
-    };
     return (
-      <NameRow mark={<SidebarAreaMark area={{ id: "", picture: null, icon: null, color }} />}>
-        <InlineName
-          initial=""
-          placeholder={t("Area name")}
-          onSave={create}
-          onCancel={() => setCreatingIn(null)}
-        />
-      </NameRow>
+      <NameRow
+        mark={<SidebarAreaMark area={{ id: "", picture: null, icon: null, color }} />}
+        placeholder={t("Area name")}
+        onEnd={() => setCreating(null)}
+        onSave={(name) => run(() => actions.createAreaAction({ name, color }))}
+      />
     );
   };
 
-  const renderArea = (area: Area) => {
-    const { id } = area;
-    const inside = projectsIn(id);
-    const loose = usage.areas.get(id)?.loose ?? 0;
-    const dropSide =
-      shownDrag?.kind === "area" && target?.id === id && (target.after ? "drop-after" : "drop-before");
+  const projectList = (area: Area) => {
+    const { id, name } = area;
+    const inside = projects.filter(({ areaId }) => areaId === id);
+    const isCreating = creating !== "area" && creating?.areaId === id;
     return (
-      <section
-        key={id}
-        aria-label={t("{0} projects", [area.name])}
-        className={cx(
-          "side-area",
-          isDragged({ kind: "area", id }) && "dragged",
-          dropSide,
-          shownDrag?.kind === "project" && landing === id && "drop-into",
-        )}
-        onDragOver={(event) => {
-          if (!drag.current) return;
-          accept(event);
-          if (drag.current.kind === "area") return aim(event, { kind: "area", id });
-          setLanding(id);
-          setTarget(null);
-        }}
-        onDrop={dropOn(id)}
-      >
-        {areaRow(area)}
-        {!folded[id] && (
-          <ul
-            onDragOver={(event) => {
-              if (drag.current?.kind !== "project") return;
-              accept(event);
-              land(id);
-            }}
-            onDragLeave={(event) => {
-              if (drag.current?.kind !== "project" || !leaves(event)) return;
-              setTarget(null);
-              setLanding(null);
-            }}
+      <ul>
+        <li>
+          <PageLink
+            path={path}
+            href={`/area/${id}/todos`}
+            icon="check"
+            title={t("Tasks in {0} outside its projects", [name])}
+            count={usage.areas.get(id)?.loose}
           >
-            <li>
-              <Link
-                href={`/area/${id}/todos`}
-                prefetch={false}
-                className="side-row"
-                title={t("Tasks in {0} outside its projects", [area.name])}
-                aria-current={isAt(`/area/${id}/todos`) ? "page" : undefined}
-              >
-                <Icon name="check" />
-                <span className="flex-1">{t("To-dos")}</span>
-                {loose > 0 && <span className="num">{loose}</span>}
-              </Link>
-            </li>
-            {inside.map((project) => (
-              <li key={project.id}>{projectRow(project)}</li>
-            ))}
-            {creatingIn === id && <li>{newProject(area)}</li>}
-            {creatingIn !== id && inside.length === 0 && (
-              <li>
-                <button type="button" className="side-row w-full" onClick={() => startCreating(id)}>
-                  <Icon name="plus" />
-                  {t("New project")}
-                </button>
-              </li>
-            )}
-          </ul>
+            {t("To-dos")}
+          </PageLink>
+        </li>
+        {inside.map((project) => (
+          <li key={project.id}>{projectRow(project)}</li>
+        ))}
+        {isCreating && <li>{newProject(area)}</li>}
+        {!isCreating && inside.length === 0 && (
+          <li>
+            <NewButton onClick={() => startProject(id)}>{t("New project")}</NewButton>
+          </li>
         )}
-      </section>
+      </ul>
     );
   };
 
   return (
-    // biome-ignore lint/a11y/noStaticElementInteractions: the menus move things by keyboard
-    <div
-      className="flex-none"
-      onDragOver={(event) => drag.current?.kind === "area" && accept(event)}
-      onDragLeave={(event) => {
-        if (!leaves(event)) return;
-        setTarget(null);
-        setLanding(null);
-      }}
-      onDrop={dropAreas}
-    >
+    <div {...dropProps}>
       <div className="side-head">
-        <Link href="/projects" prefetch={false} className="flex-1" title={t("All areas and projects")}>
+        <Link href="/projects" prefetch={false} className="side-link" title={t("All areas and projects")}>
           {t("Areas & projects")}
         </Link>
-        <IconButton className="reveal" label={t("New area")} onClick={() => setCreatingIn("")}>
+        <IconButton className="reveal" label={t("New area")} onClick={() => setCreating("area")}>
           <Icon name="plus" size={14} />
         </IconButton>
       </div>
-      {areas.map(renderArea)}
-      {creatingIn === "" && newArea()}
-      {creatingIn !== "" && areas.length === 0 && (
-        <button type="button" className="side-row w-full" onClick={() => setCreatingIn("")}>
-          <Icon name="plus" />
-          {t("New area")}
-        </button>
+      {areas.map((area) => (
+        <section
+          key={area.id}
+          data-area={area.id}
+          aria-label={t("{0} projects", [area.name])}
+          className={cx(
+            "side-area",
+            isDragged({ kind: "area", id: area.id }) && "dragged",
+            dropLine(area.id),
+            landing.areaId === area.id && "drop-into",
+          )}
+        >
+          {areaRow(area)}
+          {!folded[area.id] && projectList(area)}
+        </section>
+      ))}
+      {creating === "area" && newArea()}
+      {creating !== "area" && areas.length === 0 && (
+        <NewButton onClick={() => setCreating("area")}>{t("New area")}</NewButton>
       )}
       {menu && <Fragment key={`${menu.kind} ${menu.id}`}>{renderMenu(menu)}</Fragment>}
     </div>
@@ -495,45 +343,85 @@ export function SidebarAreas({ usage, path, selection, onSelect, onMenu, ...stor
     const common = { anchor, usage, onClose: closeMenu };
     const onDeleted = () => onSelect(null);
     if (selected && kind === "area") {
-      return (
-        <AreasMenu
-          {...common}
-          areas={areas.filter((area) => selected.includes(area.id))}
-          onDeleted={onDeleted}
-        />
-      );
+      const chosen = areas.filter((area) => selected.includes(area.id));
+      return <AreasMenu {...common} areas={chosen} onDeleted={onDeleted} />;
     }
     if (selected) {
       const chosen = projects.filter((project) => selected.includes(project.id));
       return <ProjectsMenu {...common} projects={chosen} areas={areas} onDeleted={onDeleted} />;
     }
     const onRename = () => setRenamed({ kind, id });
-    if (kind === "area") {
-      const at = areaIds.indexOf(id);
-      const area = areas[at];
-      return (
-        area && (
-          <AreaMenu
-            {...common}
-            {...{ area, onRename }}
-            onNewProject={() => startCreating(id)}
-            onMoveUp={at > 0 ? () => moveArea(id, -1) : undefined}
-            onMoveDown={at < areas.length - 1 ? () => moveArea(id, 1) : undefined}
-          />
-        )
-      );
+    if (kind === "project") {
+      const project = projects.find((one) => one.id === id);
+      return project && <ProjectMenu {...common} {...{ project, projects, areas, onRename }} />;
     }
-    const project = projects.find((one) => one.id === id);
-    return project && <ProjectMenu {...common} {...{ project, projects, areas, onRename }} />;
+    const at = areaIds.indexOf(id);
+    const area = areas[at];
+    if (!area) return null;
+    return (
+      <AreaMenu
+        {...common}
+        {...{ area, onRename }}
+        onNewProject={() => startProject(id)}
+        onMoveUp={at > 0 ? () => moveArea(id, -1) : undefined}
+        onMoveDown={at < areas.length - 1 ? () => moveArea(id, 1) : undefined}
+      />
+    );
   }
 }
 
-function NameRow({ mark, children }: { mark: ReactNode; children: ReactNode }) {
+type RowParts = {
+  /** Stands before the link. */
+  before?: ReactNode;
+  mark: ReactNode;
+  title: string;
+  isCurrent: boolean;
+  fact?: string | null;
+  button?: ReactNode;
+};
+
+/** A press outside the column and its menus. */
+function useClearedByPressElsewhere(active: boolean, clear: () => void) {
+  const onPress = useEffectEvent(({ target }: Event) => {
+    const keeps = "nav.sidebar, [role='menu'], [role='alertdialog']";
+    if (!(target instanceof Element && target.closest(keeps))) clear();
+  });
+  useEffect(() => {
+    if (!active) return;
+    const hear = (event: Event) => onPress(event);
+    window.addEventListener("pointerdown", hear);
+    return () => window.removeEventListener("pointerdown", hear);
+  }, [active]);
+}
+
+type NameRowProps = {
+  mark: ReactNode;
+  initial?: string;
+  placeholder: string;
+  onEnd: () => void;
+  onSave: (name: string) => void;
+};
+
+/** A name being written in its place. */
+function NameRow({ mark, initial = "", placeholder, onEnd, onSave }: NameRowProps) {
+  const save = (name: string) => {
+    onEnd();
+    onSave(name);
+  };
   return (
     <div className="side-row">
       {mark}
-      {children}
+      <InlineName {...{ initial, placeholder }} onSave={save} onCancel={onEnd} />
     </div>
+  );
+}
+
+function NewButton({ onClick, children }: { onClick: () => void; children: ReactNode }) {
+  return (
+    <button type="button" className="side-row w-full" onClick={onClick}>
+      <Icon name="plus" />
+      {children}
+    </button>
   );
 }
 

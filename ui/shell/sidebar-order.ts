@@ -63,7 +63,7 @@ export function selectionAfter(
 }
 
 /** The rows as they stand, without what is folded away. */
-export function visibleIds(
+export function idsInSight(
   kind: Kind,
   areas: readonly Area[],
   projects: readonly Project[],

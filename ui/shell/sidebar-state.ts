@@ -6,7 +6,7 @@ import { listen, send } from "./events.ts";
 export type SidebarState = { width: number; hidden: boolean };
 
 const KEY = "tavrenly:sidebar";
-const DEFAULT: SidebarState = { width: 240, hidden: false };
+export const DEFAULT_SIDEBAR: SidebarState = { width: 240, hidden: false };
 
 export const clampSidebarWidth = (width: number) => Math.round(Math.min(480, Math.max(200, width)));
 
@@ -18,7 +18,7 @@ function clean(text: string | null): SidebarState {
     // As if nothing was stored.
   }
   return {
-    width: typeof stored?.width === "number" ? clampSidebarWidth(stored.width) : DEFAULT.width,
+    width: typeof stored?.width === "number" ? clampSidebarWidth(stored.width) : DEFAULT_SIDEBAR.width,
     hidden: stored?.hidden === true,
   };
 }
@@ -32,7 +32,7 @@ function readText(): string | null {
 }
 
 /** The same object while the stored text stays, so that nothing is drawn again. */
-let read: { text: string | null; state: SidebarState } = { text: null, state: DEFAULT };
+let read: { text: string | null; state: SidebarState } = { text: null, state: DEFAULT_SIDEBAR };
 
 export function readSidebarState(): SidebarState {
   const text = readText();
@@ -61,4 +61,4 @@ function subscribe(changed: () => void): () => void {
   };
 }
 
-export const useSidebarState = () => useSyncExternalStore(subscribe, readSidebarState, () => DEFAULT);
+export const useSidebarState = () => useSyncExternalStore(subscribe, readSidebarState, () => DEFAULT_SIDEBAR);
