@@ -1,7 +1,7 @@
 "use client";
 
 import { type ChangeEvent, type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
-import { AREA_ICON_GROUPS } from "../../server/domain/icons.ts";
+import { AREA_ICON_GROUPS, findAreaIcons } from "../../server/domain/icons.ts";
 import type { Area } from "../../server/domain/types.ts";
 import { iconLabel, searchAreaIcons } from "./area-icon-search.ts";
 import { readAreaPicture } from "./area-picture.ts";
@@ -13,6 +13,18 @@ import { toast } from "./ui.tsx";
 /** How far below the list's top the icon in use stands when the list opens. */
 const ABOVE_CURRENT = 64;
 
+const ALL_ICONS = findAreaIcons("");
+
+/** The cell that an arrow key leads to; up and down stay in the column, past rows that don't reach it. */
+function cellBeside(cell: HTMLElement, cells: HTMLElement[], key: string): HTMLElement | undefined {
+  const at = cells.indexOf(cell);
+  const isInColumn = (other: HTMLElement) => other.offsetLeft === cell.offsetLeft;
+  if (key === "ArrowLeft") return cells[at - 1];
+  if (key === "ArrowRight") return cells[at + 1];
+  if (key === "ArrowUp") return cells.slice(0, at).findLast(isInColumn);
+  if (key === "ArrowDown") return cells.slice(at + 1).find(isInColumn);
+}
+
 type IconProps = { area: Area; onPick: (icon: string | null) => void };
 
 export function IconChooser({ area, onPick }: IconProps) {
@@ -21,6 +33,10 @@ export function IconChooser({ area, onPick }: IconProps) {
   const [typed, setTyped] = useState("");
   const query = typed.trim();
   const found = query ? searchAreaIcons(query, t) : [];
+  const shown = query ? found : ALL_ICONS;
+  // Tab stops at one icon only, or the entries below them would be hundreds of presses away.
+  const [focused, setFocused] = useState(area.icon);
+  const tabStop = focused && shown.includes(focused) ? focused : shown[0];
 
   useLayoutEffect(() => {
     const current = list.current!.querySelector<HTMLElement>("[aria-pressed='true']");
@@ -31,6 +47,13 @@ export function IconChooser({ area, onPick }: IconProps) {
     if (event.key !== "Enter" || event.nativeEvent.isComposing || !found[0]) return;
     event.preventDefault();
     onPick(found[0]);
+  };
+  const onArrow = (event: KeyboardEvent<HTMLElement>) => {
+    const cells = [...list.current!.querySelectorAll("button")];
+    const next = cellBeside(event.currentTarget, cells, event.key);
+    if (!next) return;
+    event.preventDefault();
+    next.focus();
   };
   const grid = (ids: string[]) => (
     <div className="grid grid-cols-8">
@@ -44,6 +67,9 @@ export function IconChooser({ area, onPick }: IconProps) {
             aria-label={label}
             title={label}
             aria-pressed={id === area.icon}
+            tabIndex={id === tabStop ? 0 : -1}
+            onFocus={() => setFocused(id)}
+            onKeyDown={onArrow}
             onClick={() => onPick(id)}
           >
             <AreaIconSvg icon={id} color={area.color} size={15} />
@@ -65,7 +91,7 @@ export function IconChooser({ area, onPick }: IconProps) {
           onKeyDown={onKeyDown}
         />
       </div>
-      <div ref={list} className="relative max-h-[204px] overflow-y-auto px-1.5">
+      <div ref={list} className="relative max-h-[204px] overflow-y-auto overscroll-contain px-1.5">
         {query
           ? grid(found)
           : Object.entries(AREA_ICON_GROUPS).map(([group, icons]) => (

@@ -481,7 +481,6 @@ function InheritedColor({ color }: { color: string }) {
 }
 
 function ColorSwatches({ value, onPick }: { value: string | null; onPick: (color: string) => void }) {
-  const t = useTranslation();
   return (
     <div className="flex justify-between px-1.5 pb-1">
       {PALETTE.map((color) => (
@@ -489,8 +488,8 @@ function ColorSwatches({ value, onPick }: { value: string | null; onPick: (color
           key={color.value}
           type="button"
           className="grid size-5 place-items-center rounded-mark hover:bg-hover aria-pressed:bg-sel aria-pressed:outline aria-pressed:outline-accent"
-          aria-label={t(color.name)}
-          title={t(color.name)}
+          aria-label={color.name}
+          title={color.name}
           aria-pressed={color.value.toLowerCase() === value?.toLowerCase()}
           onClick={() => onPick(color.value)}
         >
