@@ -1,6 +1,13 @@
 import { syntaxTree } from "@codemirror/language";
 import type { EditorState, Range } from "@codemirror/state";
-import { Decoration, EditorView, ViewPlugin, type ViewUpdate, WidgetType } from "@codemirror/view";
+import {
+  Decoration,
+  type DecorationSet,
+  EditorView,
+  ViewPlugin,
+  type ViewUpdate,
+  WidgetType,
+} from "@codemirror/view";
 import type { SyntaxNode } from "@lezer/common";
 
 /* Markdown that shows its marks only where it is being written. */
@@ -31,12 +38,17 @@ const addressOf = (node: SyntaxNode) => (node.name === "Link" ? node.getChild("U
 type Span = { from: number; to: number };
 
 /** The lines being written. */
-function editedLines({ doc, selection }: EditorState, focused: boolean): Span[] {
+export function editedLines({ doc, selection }: EditorState, focused: boolean): Span[] {
   if (!focused) return [];
   return selection.ranges.map(({ from, to }) => ({ from: doc.lineAt(from).from, to: doc.lineAt(to).to }));
 }
 
-function liveMarks(state: EditorState, ranges: readonly Span[], edited: Span[], linkTitle: string) {
+export function liveMarks(
+  state: EditorState,
+  ranges: readonly Span[],
+  edited: readonly Span[],
+  linkTitle: string,
+): DecorationSet {
   const { doc } = state;
   const found: Range<Decoration>[] = [];
   const link = Decoration.mark({ class: "md-link", attributes: { title: linkTitle } });

@@ -1,0 +1,12 @@
+import type { Measurements } from "../bench.ts";
+
+const measurements: Measurements = (app) => {
+  const page = (path: string) => async () => (await app.request(path)).text();
+  const empty = page("/inbox");
+  return [
+    { name: "Today", run: page("/today"), least: empty },
+    { name: "an area with 2,000 tasks", run: page("/area/work"), least: empty },
+  ];
+};
+
+export default measurements;
