@@ -35,8 +35,8 @@ export function IconChooser({ area, onPick }: IconProps) {
   const found = query ? searchAreaIcons(query, t) : [];
   const shown = query ? found : ALL_ICONS;
   // Tab stops at one icon only, or the entries below them would be hundreds of presses away.
-  const [focused, setFocused] = useState(area.icon);
-  const tabStop = focused && shown.includes(focused) ? focused : shown[0];
+  const [focused, setFocused] = useState<string | null>(null);
+  const tabStop = [focused, area.icon].find((id) => id && shown.includes(id)) ?? shown[0];
 
   useLayoutEffect(() => {
     const current = list.current!.querySelector<HTMLElement>("[aria-pressed='true']");
