@@ -5,10 +5,10 @@ const english = createTranslator("en");
 const polish = createTranslator("pl");
 
 test("texts are looked up as they stand and take their values unread", () => {
-  expect([english("Today"), polish("Today"), polish("today"), polish("Today ")]).toEqual([
+  expect([english("Today"), polish("Today"), polish("TODAY"), polish("Today ")]).toEqual([
     "Today",
     "Dzisiaj",
-    "today",
+    "TODAY",
     "Today ",
   ]);
   expect(polish(polish("Today"))).toBe("Dzisiaj");

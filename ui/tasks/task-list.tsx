@@ -1,7 +1,7 @@
 "use client";
 
 import { useSearchParams } from "next/navigation";
-import { type ReactNode, type SetStateAction, useCallback, useEffect, useMemo, useState } from "react";
+import { type ReactNode, type SetStateAction, useCallback, useMemo, useState } from "react";
 import type { TaskContext } from "../../server/app/data/task-context.ts";
 import { isOpenTask } from "../../server/domain/counts.ts";
 import { toDateTimeStr } from "../../server/domain/dates.ts";
@@ -14,7 +14,7 @@ import { type Packed, usePacked } from "../shell/packed.ts";
 import { Button, cx, IconButton, Kbd, Segmented } from "../shell/ui.tsx";
 import { ActivityRow } from "./activity-row.tsx";
 import { DisplayMenu } from "./display-menu.tsx";
-import { loadEditor } from "./markdown-editor.tsx";
+import { useEditorAtHand } from "./markdown-editor.tsx";
 import { openAdd } from "./open.ts";
 import { type RowSection, RowSections } from "./row-sections.tsx";
 import { TaskDetail } from "./task-detail.tsx";
@@ -78,11 +78,7 @@ export function TaskList({
     const writing = "input, textarea, [contenteditable='true'], [role='dialog'], [role='alertdialog']";
     if (!(target instanceof Element && target.closest(writing))) select(null);
   });
-  useEffect(() => {
-    // Details open with their editor in place.
-    const later = setTimeout(loadEditor, 500);
-    return () => clearTimeout(later);
-  }, []);
+  useEditorAtHand();
 
   const isFolded = ({ id, folded: starts = false }: TaskGroup) => folded[id] ?? starts;
   const sections: RowSection[] = [];

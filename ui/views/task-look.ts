@@ -5,13 +5,16 @@ import type { Agent, Area, Task } from "../../server/domain/types.ts";
 
 /* How the views that show time name and colour things. */
 
+/** What tasks can belong to. */
+export type Places = Pick<TaskContext, "areas" | "projects">;
+
 /** Muted for what has no area, or one that is gone. */
 export const areaColor = (areas: readonly Area[], areaId: string | null | undefined): string =>
   areas.find(({ id }) => id === areaId)?.color ?? "var(--mut2)";
 
 export function taskColor(
   { projectId, areaId }: Pick<Task, "projectId" | "areaId">,
-  { areas, projects }: Pick<TaskContext, "areas" | "projects">,
+  { areas, projects }: Places,
 ): string {
   const project = projects.find(({ id }) => id === projectId);
   return project ? projectColor(project, areas) : areaColor(areas, areaId);

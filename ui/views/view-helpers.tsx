@@ -12,7 +12,7 @@ type HeaderProps = {
   icon: IconName;
   title: string;
   subtitle?: ReactNode;
-  /** On a phone the subtitle stands in place of the title. */
+  /** On a phone the subtitle stands in place of the title. Where the view itself is as narrow, neither has room. */
   phoneSubtitleOnly?: boolean;
   children?: ReactNode;
 };
@@ -20,11 +20,16 @@ type HeaderProps = {
 export function ViewHeader({ icon, title, subtitle, phoneSubtitleOnly = false, children }: HeaderProps) {
   const leads = phoneSubtitleOnly && Boolean(subtitle);
   return (
-    <header className="view-head">
+    <header className="view-head @max-xs/view:px-2">
       <Icon name={icon} className="max-sm:hidden" />
-      <h1 className={cx(leads && "max-sm:sr-only")}>{title}</h1>
+      <h1 className={cx(leads && "max-sm:sr-only @max-md/view:sr-only")}>{title}</h1>
       {subtitle && (
-        <span className={cx("subtitle", leads && "max-sm:text-view max-sm:font-medium max-sm:text-fg")}>
+        <span
+          className={cx(
+            "subtitle",
+            leads && "max-sm:font-medium max-sm:text-fg max-sm:text-view sm:@max-md/view:hidden",
+          )}
+        >
           {subtitle}
         </span>
       )}
@@ -41,13 +46,13 @@ export function PeriodNav({ unit, prev, next, today }: PeriodProps) {
   const after = t("Next {0}", [t(unit)]);
   return (
     <span className="flex flex-none items-center gap-0.5">
-      <Link className="icon-btn" href={prev} title={before} aria-label={before}>
+      <Link prefetch={false} className="icon-btn" href={prev} title={before} aria-label={before}>
         <Icon name="chevronLeft" />
       </Link>
-      <Link className="icon-btn" href={next} title={after} aria-label={after}>
+      <Link prefetch={false} className="icon-btn" href={next} title={after} aria-label={after}>
         <Icon name="chevronRight" />
       </Link>
-      <Link className="btn ml-1" href={today}>
+      <Link prefetch={false} className="btn ml-1" href={today}>
         {t("Today")}
       </Link>
     </span>
@@ -60,10 +65,10 @@ export function ViewSwitch({ value, month, week }: SwitchProps) {
   const t = useTranslation();
   return (
     <nav className="segmented" aria-label={t("Calendar view")}>
-      <Link href={month} aria-current={value === "month" ? "page" : undefined}>
+      <Link prefetch={false} href={month} aria-current={value === "month" ? "page" : undefined}>
         {t("Month")}
       </Link>
-      <Link href={week} aria-current={value === "week" ? "page" : undefined}>
+      <Link prefetch={false} href={week} aria-current={value === "week" ? "page" : undefined}>
         {t("Week")}
       </Link>
     </nav>

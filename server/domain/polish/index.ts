@@ -19,6 +19,7 @@ import shell from "./shell.json" with { type: "json" };
 import signIn from "./sign-in.json" with { type: "json" };
 import store from "./store.json" with { type: "json" };
 import tasks from "./tasks.json" with { type: "json" };
+import week from "./week.json" with { type: "json" };
 import work from "./work.json" with { type: "json" };
 
 // The reader is addressed as "Ty", with a capital letter: "Twoje zadania", "czeka na Ciebie". A text that carries a
@@ -50,6 +51,7 @@ const rooms: Record<string, string>[] = [
   signIn,
   store,
   tasks,
+  week,
   work,
 ];
 

@@ -1,0 +1,51 @@
+import { pack } from "../../../../../ui/shell/packed.ts";
+import { WeekView } from "../../../../../ui/views/week/week-view.tsx";
+import { toDateStr, toDateTimeStr } from "../../../../domain/dates.ts";
+import { store } from "../../../../store/facade.ts";
+import { planWeek } from "../../../../store/planning.ts";
+import { dayOf, type Query, textOf } from "../../../data/planning-pages.ts";
+import { taskContext } from "../../../data/task-context.ts";
+import { sessionRuns, weekLinks, weekOf, weekSubtitle, weekTasks } from "../../../data/week.ts";
+import { plannerGate } from "../../../gate.ts";
+import { getTranslation } from "../../../translation.ts";
+
+export default async function WeekPage({ searchParams }: { searchParams: Query<"w" | "task"> }) {
+  await plannerGate();
+  const query = await searchParams;
+  const now = new Date();
+  const today = toDateStr(now);
+  const asked = dayOf(query.w);
+  // A day that doesn't exist is none.
+  const days = weekOf(asked === query.w && asked ? asked : today);
+  const [start, end] = [days[0]!, days[6]!];
+  const current = days.includes(today);
+
+  const [t, tasks, sessions, rules, events] = await Promise.all([
+    getTranslation(),
+    store.listTasks(),
+    store.listSessions(),
+    store.getSettings(),
+    store.occurrences(start, end),
+  ]);
+  const plan = await planWeek({ start, end, now, tasks, sessions, settings: rules });
+  const runs = sessionRuns(sessions, tasks, days);
+  const shown = weekTasks(tasks, plan, runs, days, today);
+  return (
+    <WeekView
+      initialKey={textOf(query.task)}
+      data={pack({
+        days,
+        now: toDateTimeStr(now),
+        subtitle: weekSubtitle(days, t),
+        current,
+        events,
+        plan,
+        runs,
+        ...shown,
+        rules,
+        ctx: await taskContext(shown.tasks),
+        nav: weekLinks(days, current),
+      })}
+    />
+  );
+}

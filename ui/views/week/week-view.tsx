@@ -1,0 +1,228 @@
+"use client";
+
+import { useSearchParams } from "next/navigation";
+import { type CSSProperties, useLayoutEffect, useMemo, useRef, useState } from "react";
+import type { WeekData } from "../../../server/app/data/week.ts";
+import { addDaysStr, dateOnly, hhmm, minutesOf, parseLocal, timeOf } from "../../../server/domain/dates.ts";
+import { AGENT_LABEL } from "../../../server/domain/labels.ts";
+import type { WeekPlan } from "../../../server/domain/week.ts";
+import { useTranslation } from "../../shell/language.tsx";
+import { type Packed, usePacked } from "../../shell/packed.ts";
+import { cx } from "../../shell/ui.tsx";
+import { SelectedTask, useSelectedTask } from "../selected-task.tsx";
+import { useTaskEdits } from "../task-edits.ts";
+import { taskName } from "../task-look.ts";
+import { PeriodNav, useNow, ViewHeader, ViewSwitch } from "../view-helpers.tsx";
+import { allDayTasks, blocksOf, duesOf, sideBySide } from "./blocks.ts";
+import { DayColumn } from "./day-column.tsx";
+import { AllDayRow, COLUMNS, DayHeads, DayStrip, DueList, GUTTER } from "./days.tsx";
+import { hoursOf } from "./explained.ts";
+import { yOf } from "./placing.ts";
+import { SidePanel } from "./side-panel.tsx";
+import { tasksToPlace } from "./to-place.ts";
+import { useWeekDrag } from "./use-week-drag.ts";
+
+type WeekProps = { data: Packed<WeekData>; initialKey: string | null };
+
+/** One week as hours, with the plan that the planner made around what is fixed. Tasks are placed by hand. */
+export function WeekView({ data, initialKey }: WeekProps) {
+  const t = useTranslation();
+  const week = usePacked(data);
+  const { days, events, plan, runs, toPlace, rules, ctx } = week;
+
+  const now = useNow(week.now);
+  const today = dateOnly(now);
+  const linked = useSearchParams().get("w");
+  const focus = [linked, today].find((day) => day && days.includes(day)) ?? days[0]!;
+
+  const { tasks, save } = useTaskEdits(week.tasks);
+  const selection = useSelectedTask(tasks, initialKey);
+  const { selected, toggle } = selection;
+  const [showsPlan, setShowsPlan] = useState(true);
+  const [hovered, setHovered] = useState<string | null>(null);
+
+  const page = useRef<HTMLDivElement>(null);
+  const grid = useRef<HTMLDivElement>(null);
+  const [scrollers] = useState([page, grid]);
+  const [drag, takeHold] = useWeekDrag(save, scrollers);
+
+  const shown = useMemo(() => {
+    const planned = (showsPlan && plan?.blocks) || [];
+    const content = { events, planned, tasks, runs, places: ctx, now };
+    const blocks = days.map((day) => blocksOf(day, content, t));
+    const suggested = blocks.flat().filter(({ kind }) => kind === "auto" || kind === "check");
+    const inBlocks = new Set(suggested.map(({ task }) => task?.id));
+    return {
+      columns: blocks.map(sideBySide),
+      allDay: days.map((day, index) => allDayTasks(day, tasks, blocks[index]!)),
+      dues: days.map((day) => duesOf(day, tasks, now)),
+      toPlace: tasksToPlace(toPlace.ids, tasks, days, inBlocks),
+    };
+  }, [days, events, plan, showsPlan, tasks, runs, toPlace, ctx, now, t]);
+
+  const monday = days[0]!;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: only another week scrolls
+  useLayoutEffect(() => {
+    const first = week.current ? minutesOf(timeOf(now)!) - 120 : minutesOf(rules.workStart) - 30;
+    const element = grid.current!;
+    const column = element.querySelector<HTMLElement>(`[data-drop="grid"][data-day="${today}"]`);
+    element.scrollTo((column?.offsetLeft ?? 0) - 52, yOf(Math.max(0, first)));
+  }, [monday]);
+
+  function focusOn(day: string) {
+    const address = new URL(location.href);
+    address.searchParams.set("w", day);
+    history.replaceState(null, "", address);
+  }
+
+  const drop = drag?.drop;
+  const draggedId = drag?.grip.task.id;
+  const shared = { selectedId: selected?.id, draggedId, onPress: toggle, onTakeHold: takeHold };
+  const dueOnFocus = shown.dues[days.indexOf(focus)]!.tasks;
+  return (
+    <div ref={page} className="flex min-w-0 flex-1 max-md:flex-col max-md:overflow-y-auto">
+      <section className={cx("view max-md:flex-none", !selected && "md:min-w-84")} aria-label={t("Calendar")}>
+        <ViewHeader
+          icon="calendar"
+          title={t("Calendar")}
+          phoneSubtitleOnly
+          subtitle={
+            <>
+              <span className="max-sm:hidden">{week.subtitle}</span>
+              <span className="sm:hidden">{t.date(parseLocal(focus), "MMM yyyy")}</span>
+            </>
+          }
+        >
+          <PeriodNav
+            unit="week"
+            prev={`/calendar/week?w=${addDaysStr(focus, -7)}`}
+            next={`/calendar/week?w=${addDaysStr(focus, 7)}`}
+            today="/calendar/week"
+          />
+          <span className="flex-1" />
+          <ViewSwitch value="week" {...week.nav} />
+        </ViewHeader>
+        <div className="view-bar max-md:hidden">
+          <Legend className="min-w-0 flex-1 overflow-hidden @max-2xl/view:invisible" />
+          {plan && <PlannedHours plan={plan} current={week.current} />}
+        </div>
+        <DayStrip days={days} dues={shown.dues} today={today} focus={focus} onFocus={focusOn} />
+
+        <div ref={grid} className="scroll relative overflow-x-auto max-md:flex-none max-md:overflow-visible">
+          {dueOnFocus.length > 0 && (
+            <DueList tasks={dueOnFocus} day={focus} now={now} selectedId={selected?.id} onPress={toggle} />
+          )}
+          <div className="sticky top-0 z-5 min-w-min bg-panel">
+            <DayHeads days={days} dues={shown.dues} today={today} hovered={hovered} />
+            {(drag || shown.allDay.some((items) => items.length > 0)) && (
+              <AllDayRow
+                days={days}
+                items={shown.allDay}
+                focus={focus}
+                places={ctx}
+                landing={drop?.on === "allday" ? drop.day : null}
+                {...shared}
+              />
+            )}
+          </div>
+          <div
+            className={cx(COLUMNS, "min-w-min")}
+            style={
+              {
+                "--work-start": `${yOf(minutesOf(rules.workStart))}px`,
+                "--work-end": `${yOf(minutesOf(rules.workEnd))}px`,
+              } as CSSProperties
+            }
+          >
+            <HourNames />
+            {days.map((day, index) => (
+              <DayColumn
+                key={day}
+                day={day}
+                blocks={shown.columns[index]!}
+                now={now}
+                works={rules.workDays.includes(index + 1)}
+                landing={
+                  drag && drop?.on === "grid" && drop.day === day ? { task: drag.grip.task, drop } : null
+                }
+                onHover={setHovered}
+                className={cx(day !== focus && "max-md:hidden")}
+                {...shared}
+              />
+            ))}
+          </div>
+          <Legend className="flex-wrap border-line border-t p-4 md:hidden" />
+        </div>
+      </section>
+      <SidePanel
+        week={week}
+        toPlace={shown.toPlace}
+        heldBack={toPlace.total - toPlace.ids.length}
+        tasks={tasks}
+        places={ctx}
+        now={now}
+        showsPlan={showsPlan}
+        onShowPlan={setShowsPlan}
+        landing={drop?.on === "list"}
+        {...shared}
+      />
+      <SelectedTask selection={selection} ctx={ctx} />
+      {drag && drop?.on !== "grid" && (
+        <div
+          className="pointer-events-none fixed z-80 max-w-60 truncate rounded-mark border border-line2 bg-raised px-2 py-0.5 text-code text-fg2 shadow-menu"
+          style={{ left: drag.x + 12, top: drag.y + 10 }}
+        >
+          {taskName(drag.grip.task)}
+        </div>
+      )}
+    </div>
+  );
+}
+
+function HourNames() {
+  return (
+    <div className={cx(GUTTER, "text-mut2 text-tiny tabular-nums")}>
+      {Array.from({ length: 23 }, (_, hour) => hhmm((hour + 1) * 60)).map((name) => (
+        <span key={name} className="absolute right-2 leading-3.5" style={{ top: yOf(minutesOf(name)) - 7 }}>
+          {name}
+        </span>
+      ))}
+    </div>
+  );
+}
+
+const SAMPLES = [
+  ["Fixed", ""],
+  ["Yours", "mine"],
+  ["Auto-planned", "suggested"],
+  ["Check a finished session", "review"],
+  [AGENT_LABEL.claude, "agent-tint claude"],
+  [AGENT_LABEL.codex, "agent-tint codex"],
+  ["Done", "mine opacity-40"],
+] as const;
+
+function Legend({ className }: { className: string }) {
+  const t = useTranslation();
+  return (
+    <div className={cx("flex gap-x-3.5 gap-y-1 text-caption text-mut2", className)}>
+      {SAMPLES.map(([name, look]) => (
+        <span key={name} className="flex items-center gap-1.5">
+          <span className={cx("time-block h-2.5 w-3.5 rounded-[3px]", look)} />
+          {t(name)}
+        </span>
+      ))}
+    </div>
+  );
+}
+
+function PlannedHours({ plan, current }: { plan: WeekPlan; current: boolean }) {
+  const t = useTranslation();
+  const bold = "font-medium text-fg2";
+  return (
+    <span>
+      <b className={bold}>{hoursOf(plan.plannedMinutes)}</b> {t("h planned of")}{" "}
+      <b className={bold}>{hoursOf(plan.capacityMinutes)}</b>{" "}
+      {current ? t("h focus time left") : t("h focus time")}
+    </span>
+  );
+}
