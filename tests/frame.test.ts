@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Locator, Page, Route } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import { type App, startApp } from "./app.ts";
 
@@ -61,4 +61,110 @@ test("in a narrow window the sidebar is a drawer, which the keyboard opens, uses
     expect(await page.evaluate(() => document.activeElement?.ariaLabel)).toBe("Menu");
   }
   expect(await stored(page)).toBeNull();
+});
+
+async function drag(page: Page, from: Locator, to: Locator, side: "before" | "after") {
+  const [start, end] = [(await from.boundingBox())!, (await to.boundingBox())!];
+  const y = end.y + end.height * (side === "after" ? 0.8 : 0.2);
+  await page.mouse.move(start.x + 20, start.y + 5);
+  await page.mouse.down();
+  await page.mouse.move(start.x + 20, start.y + 15);
+  await page.mouse.move(end.x + 20, y);
+  await page.mouse.move(end.x + 21, y);
+  await page.mouse.up();
+}
+
+test("areas and projects are dragged to their places, and return when that can't be saved", async () => {
+  const page = await app.open("/today", { height: 1000 });
+  const link = (name: string) => sidebar(page).getByRole("link", { name });
+  const names = () => sidebar(page).locator(".side-row .side-link > .truncate").allTextContents();
+  const before = await names();
+
+  let fail = () => {};
+  await page.route("**/api/actions/*", async (route) => {
+    await new Promise<void>((resolve) => {
+      fail = resolve;
+    });
+    await route.fulfill({ status: 500, json: { error: "The plan can't be written." } });
+  });
+  await drag(page, link("Learning"), link("Work"), "before");
+  await expect
+    .poll(names)
+    .toEqual(["Learning", "Spanish B1", ...before.filter((name) => !/^(Lea|Spa)/.test(name))]);
+  fail();
+  await expect.poll(names).toEqual(before);
+  expect(await page.getByRole("status").allTextContents()).toEqual(["The plan can't be written."]);
+
+  await page.unroute("**/api/actions/*");
+  await drag(page, link("Spanish B1"), link("Q4 planning"), "after");
+  await page.getByText("Moved Spanish B1 to Work").waitFor();
+  await page.reload();
+  expect((await names()).slice(0, 3)).toEqual(["Work", "Q4 planning", "Spanish B1"]);
+});
+
+test("an open window follows the plan and the day, with one request at a time", async () => {
+  const page = await app.open("/today");
+  await page.clock.install();
+  const asked: Route[] = [];
+  await page.route("**/api/state", (route) => void asked.push(route));
+  await page.reload();
+  await expect.poll(() => asked.length).toBe(1);
+  await page.clock.runFor(3 * 4000);
+  await page.evaluate(() => {
+    for (let event = 0; event < 2; event++) window.dispatchEvent(new Event("tavrenly:poll-state"));
+  });
+  await asked[0]!.continue();
+  await expect.poll(() => asked.length).toBe(2);
+  await asked[1]!.continue();
+  await (await asked[1]!.request().response())!.finished();
+  await page.evaluate(() => fetch("/api/health"));
+  expect(asked.length).toBe(2);
+  await page.unroute("**/api/state");
+
+  await app.actions.createAreaAction({ name: "Garden", color: "#70B192" });
+  await page.clock.runFor(4000);
+  await sidebar(page).getByRole("link", { name: "Garden" }).waitFor();
+
+  const refreshed = page.waitForRequest((request) => request.headers().rsc === "1");
+  await page.clock.fastForward("24:00:00");
+  await refreshed;
+});
+
+test("the command palette opens at once, however many tasks it then finds", async () => {
+  const page = await app.open("/today");
+  const tasks = Array.from({ length: 10_000 }, (_, index) => ({
+    key: `DEV-${index}`,
+    title: `Task ${index}`,
+    status: "todo",
+    href: `/inbox?task=DEV-${index}`,
+  }));
+  let answer = () => {};
+  await page.route("**/api/palette", async (route) => {
+    await new Promise<void>((resolve) => {
+      answer = resolve;
+    });
+    await route.fulfill({ json: tasks });
+  });
+  const options = page.getByRole("option");
+  const framesToOpen = () =>
+    page.evaluate(async () => {
+      window.dispatchEvent(new KeyboardEvent("keydown", { key: "k", ctrlKey: true, cancelable: true }));
+      for (let frame = 0; ; frame++) {
+        if (document.querySelector("[role=option]")) return frame;
+        await new Promise(requestAnimationFrame);
+      }
+    });
+
+  expect(await framesToOpen()).toBeLessThan(3);
+  await page.keyboard.type("dev-99");
+  expect(await page.getByText("No matches. Try a task key like DEV-21.").isVisible()).toBe(true);
+  answer();
+  await expect.poll(() => options.count()).toBe(12);
+
+  await page.keyboard.press("Control+k");
+  expect(await options.count()).toBe(0);
+  expect(await framesToOpen()).toBeLessThan(3);
+  await page.keyboard.type("dev-9999");
+  await page.keyboard.press("Enter");
+  await page.waitForURL("**/inbox?task=DEV-9999");
 });

@@ -2,6 +2,7 @@
 
 import { useRouter } from "next/navigation";
 import { useEffect } from "react";
+import { todayStr } from "../../server/domain/dates.ts";
 import "./bridge.ts";
 import { listen } from "./events.ts";
 import { publishLaunchState } from "./launch-state.ts";
@@ -14,6 +15,8 @@ type Props = {
   taskNoteVersion?: string;
 };
 
+const isVisible = () => document.visibilityState === "visible";
+
 /** Keeps the page's data current while other windows, agents and computers change the plan. Draws nothing. */
 export function LiveRefresh({ every = 4000, refreshOnMount = false, taskNoteVersion }: Props) {
   const { refresh } = useRouter();
@@ -24,7 +27,8 @@ export function LiveRefresh({ every = 4000, refreshOnMount = false, taskNoteVers
         if (version !== taskNoteVersion) refresh();
       });
     }
-    const poll = poller(refresh, refreshOnMount);
+    // A page that was opened unseen may be old when somebody comes to look at it.
+    const poll = poller(refresh, refreshOnMount || !isVisible());
     poll();
     const timer = setInterval(poll, every);
     const stopListening = listen("tavrenly:poll-state", poll);
@@ -38,18 +42,13 @@ export function LiveRefresh({ every = 4000, refreshOnMount = false, taskNoteVers
   return null;
 }
 
-let latest: unknown;
-
-/** The version of the plan that this window heard of last. */
-export const latestVersion = () => latest;
-
 /** Asks for the state, one request at a time: whatever asks meanwhile leads to one more. */
 function poller(refresh: () => void, refreshAtFirst: boolean): () => void {
-  let seen: { version: unknown } | undefined;
+  let seen: { version: unknown; day: string } | undefined;
   let asking = false;
   let again = false;
   return async function poll(): Promise<void> {
-    if (document.visibilityState !== "visible") return;
+    if (!isVisible()) return;
     if (asking) {
       again = true;
       return;
@@ -58,10 +57,10 @@ function poller(refresh: () => void, refreshAtFirst: boolean): () => void {
     try {
       const answer = await (await fetch("/api/state", { cache: "no-store" })).json();
       publishLaunchState(answer);
-      const version = answer?.version;
-      if (seen ? seen.version !== version : refreshAtFirst) refresh();
-      seen = { version };
-      latest = version;
+      // At midnight the plan stays as it is, but other tasks are today's.
+      const now = { version: answer?.version, day: todayStr() };
+      if (seen ? seen.version !== now.version || seen.day !== now.day : refreshAtFirst) refresh();
+      seen = now;
     } catch {
       // The next poll asks again.
     }

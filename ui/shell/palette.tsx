@@ -9,7 +9,6 @@ import { send, useShellEvent } from "./events.ts";
 import { Icon, StatusIcon } from "./icons.tsx";
 import { useTranslation } from "./language.tsx";
 import { LAYER } from "./layers.ts";
-import { latestVersion } from "./live-refresh.tsx";
 import { type PaletteItem, paletteItems } from "./palette-items.ts";
 import { cx, IconButton } from "./ui.tsx";
 
@@ -37,32 +36,32 @@ export function CommandPalette({ projects }: { projects: Projects }) {
   return opening ? <Palette key={opening} projects={projects} onClose={close} /> : null;
 }
 
-/** The tasks stay out of the page's data: with thousands of them every refresh would carry them. */
-let known: { version: unknown; tasks: PaletteTask[] } = { version: undefined, tasks: [] };
+/** Read last, and shown until the current ones are there. */
+let known: PaletteTask[] = [];
 
-function useTasks(): PaletteTask[] {
-  const [tasks, setTasks] = useState(known.tasks);
+/** The tasks stay out of the page's data: with thousands of them every refresh would carry them. */
+function useTasks(projects: Projects): PaletteTask[] {
+  const [tasks, setTasks] = useState(known);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: the page got new data, so the tasks may be others too
   useEffect(() => {
-    const version = latestVersion();
-    if (version !== undefined && version === known.version) return;
     const reading = new AbortController();
     fetch("/api/palette", { signal: reading.signal })
       .then((response) => (response.ok ? response.json() : Promise.reject()))
       .then((read: PaletteTask[]) => {
-        known = { version, tasks: read };
+        known = read;
         setTasks(read);
       })
       // Commands, pages and the tasks known so far can be found all the same.
       .catch(() => {});
     return () => reading.abort();
-  }, []);
+  }, [projects]);
   return tasks;
 }
 
 function Palette({ projects, onClose }: { projects: Projects; onClose: () => void }) {
   const t = useTranslation();
   const router = useRouter();
-  const tasks = useTasks();
+  const tasks = useTasks(projects);
   const [query, setQuery] = useState("");
   const [chosen, setChosen] = useState(0);
   const items = useMemo(() => paletteItems(query, projects, tasks, t), [query, projects, tasks, t]);

@@ -18,7 +18,7 @@ export default async function PlannerLayout({ children }: { children: ReactNode 
       <AppHeader />
       <Sidebar {...shell} />
       <main className="sheet">{children}</main>
-      <CommandPalette projects={shell.projects.map(({ id, name }) => ({ id, name }))} />
+      <CommandPalette projects={shell.projects} />
       <QuickAdd areas={shell.areas} projects={shell.projects} />
       <ActivityEditor areas={shell.areas} />
       <Toaster />
