@@ -2,6 +2,7 @@ import type { PaletteTask } from "../../server/app/data/shell.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type { Project, TaskStatus } from "../../server/domain/types.ts";
 import type { IconName } from "./icons.tsx";
+import { PALETTE_PAGES } from "./pages.ts";
 
 export type PaletteItem = {
   id: string;
@@ -11,17 +12,6 @@ export type PaletteItem = {
   /** Where choosing it leads; without one it opens quick add. */
   href?: string;
 };
-
-const PAGES: { name: string; href: string; icon: IconName }[] = [
-  { name: "Today", href: "/today", icon: "sun" },
-  { name: "Inbox", href: "/inbox", icon: "inbox" },
-  { name: "Upcoming", href: "/upcoming", icon: "clock" },
-  { name: "Calendar", href: "/calendar", icon: "calendar" },
-  { name: "Week", href: "/calendar/week", icon: "calendar" },
-  { name: "Timeline", href: "/timeline", icon: "timeline" },
-  { name: "Roadmap", href: "/roadmap", icon: "roadmap" },
-  { name: "Settings", href: "/settings", icon: "settings" },
-];
 
 const MOST_TASKS = 12;
 
@@ -37,7 +27,7 @@ export function paletteItems(
   const items: PaletteItem[] = [];
   if (matches(t("new task"), "create"))
     items.push({ id: "new", label: t("New task"), hint: "C", icon: "pen" });
-  for (const { name, href, icon } of PAGES) {
+  for (const { name, href, icon } of PALETTE_PAGES) {
     const page = t(name);
     if (matches(page, t("go to {0}", [page]))) {
       items.push({ id: href, label: t("Go to {0}", [page]), icon, href });

@@ -16,6 +16,7 @@ import { AreaIconSvg, AreaPicture, Icon, ProgressRing } from "./icons.tsx";
 import { useTranslation } from "./language.tsx";
 import type { PopoverAnchor } from "./layers.ts";
 import { isWithin, PageLink } from "./page-link.tsx";
+import { hasPage } from "./pages.ts";
 import { isPlainClick } from "./sidebar-column.tsx";
 import { type Row, useSidebarDrag } from "./sidebar-drag.ts";
 import {
@@ -308,9 +309,13 @@ export function SidebarAreas({ usage, path, selection, onSelect, onMenu, ...stor
   return (
     <div {...dropProps}>
       <div className="side-head">
-        <Link href="/projects" prefetch={false} className="side-link" title={t("All areas and projects")}>
-          {t("Areas & projects")}
-        </Link>
+        {hasPage("/projects") ? (
+          <Link href="/projects" prefetch={false} className="side-link" title={t("All areas and projects")}>
+            {t("Areas & projects")}
+          </Link>
+        ) : (
+          <span className="flex-1">{t("Areas & projects")}</span>
+        )}
         <IconButton className="reveal" label={t("New area")} onClick={() => setCreating("area")}>
           <Icon name="plus" size={14} />
         </IconButton>

@@ -114,10 +114,12 @@ export function SidebarColumn({ menuOpen, onLeave, children }: ColumnProps) {
         onPointerEnter={() => setPeek(hidden)}
         onPointerLeave={() => !menuOpen && setPeek(false)}
       >
-        {hidden && <div className="w-2 max-md:hidden" />}
+        <div className="sidebar-strip" />
         <nav
           ref={column}
           aria-label={t("Main")}
+          // The server doesn't know the user's width; the script behind the sidebar does.
+          suppressHydrationWarning
           className={cx("sidebar", drawer && "drawn", hidden && (peek ? "peeks" : "hides"))}
           style={{ "--width": `${dragged ?? width}px` } as CSSProperties}
           onClickCapture={onClickCapture}

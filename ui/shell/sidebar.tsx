@@ -4,9 +4,10 @@ import { usePathname } from "next/navigation";
 import { useState } from "react";
 import type { ShellData, SidebarCounts } from "../../server/app/data/shell.ts";
 import { send } from "./events.ts";
-import { Icon, type IconName } from "./icons.tsx";
+import { Icon } from "./icons.tsx";
 import { useTranslation } from "./language.tsx";
 import { PageLink } from "./page-link.tsx";
+import { hasPage, SIDEBAR_PAGES } from "./pages.ts";
 import { SidebarAreas } from "./sidebar-areas.tsx";
 import { SidebarColumn } from "./sidebar-column.tsx";
 import type { Selection } from "./sidebar-order.ts";
@@ -16,17 +17,11 @@ import { IconButton } from "./ui.tsx";
 /** Quick add, with what the page makes new tasks start with. */
 export const openQuickAdd = () => send("ombrisk:new");
 
-type Page = { name: string; href: string; icon: IconName; count?: keyof SidebarCounts };
-
-const PAGES: Page[] = [
-  { name: "Inbox", href: "/inbox", icon: "inbox", count: "inbox" },
-  { name: "Today", href: "/today", icon: "sun", count: "today" },
-  { name: "Upcoming", href: "/upcoming", icon: "clock" },
-  { name: "Calendar", href: "/calendar", icon: "calendar" },
-  { name: "Timeline", href: "/timeline", icon: "timeline" },
-  { name: "Projects", href: "/projects", icon: "box" },
-  { name: "Roadmap", href: "/roadmap", icon: "roadmap" },
-];
+const COUNTS: Record<string, keyof SidebarCounts> = {
+  "/inbox": "inbox",
+  "/today": "today",
+  "/sessions": "sessions",
+};
 
 /** The way to every page, to the search and to the areas with their projects. */
 export function Sidebar({ areas, projects, counts, usage }: ShellData) {
@@ -59,8 +54,8 @@ export function Sidebar({ areas, projects, counts, usage }: ShellData) {
         </IconButton>
       </div>
       <div className="side-scroll">
-        {PAGES.map(({ name, href, icon, count }) => (
-          <PageLink key={href} {...{ path, href, icon }} count={count && counts[count]}>
+        {SIDEBAR_PAGES.map(({ name, href, icon }) => (
+          <PageLink key={href} {...{ path, href, icon }} count={COUNTS[href] && counts[COUNTS[href]]}>
             {t(name)}
           </PageLink>
         ))}
@@ -72,9 +67,11 @@ export function Sidebar({ areas, projects, counts, usage }: ShellData) {
       </div>
       <div className="flex flex-none items-center gap-1 p-2">
         <div className="min-w-0 flex-1">
-          <PageLink path={path} href="/settings" icon="settings">
-            {t("Settings")}
-          </PageLink>
+          {hasPage("/settings") && (
+            <PageLink path={path} href="/settings" icon="settings">
+              {t("Settings")}
+            </PageLink>
+          )}
         </div>
         <ThemeToggle />
       </div>

@@ -1,8 +1,10 @@
+import { headers } from "next/headers.js";
 import type { ReactNode } from "react";
 import { AppHeader } from "../../../ui/shell/header.tsx";
 import { LiveRefresh } from "../../../ui/shell/live-refresh.tsx";
 import { CommandPalette } from "../../../ui/shell/palette.tsx";
 import { Sidebar } from "../../../ui/shell/sidebar.tsx";
+import { SidebarScript } from "../../../ui/shell/sidebar-script.tsx";
 import { Toaster } from "../../../ui/shell/ui.tsx";
 import { ActivityEditor } from "../../../ui/tasks/activity-editor.tsx";
 import { QuickAdd } from "../../../ui/tasks/quick-add.tsx";
@@ -17,6 +19,7 @@ export default async function PlannerLayout({ children }: { children: ReactNode 
     <div className="frame">
       <AppHeader />
       <Sidebar {...shell} />
+      <SidebarScript nonce={(await headers()).get("x-nonce") ?? undefined} />
       <main className="sheet">{children}</main>
       <CommandPalette projects={shell.projects} />
       <QuickAdd areas={shell.areas} projects={shell.projects} />
