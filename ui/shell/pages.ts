@@ -4,7 +4,6 @@ import type { IconName } from "./icons.tsx";
 const COMING = [
   "/upcoming",
   "/calendar",
-  "/calendar/week",
   "/timeline",
   "/projects",
   "/roadmap",
