@@ -195,6 +195,36 @@ test("dates are typed in words or walked through by key, and Escape leaves one s
   expect(await page.locator("#dates").textContent()).toBe("2030-04-01");
 });
 
+test("an unanswered request offers another computer, and older ones stay away once it is dismissed", async () => {
+  const publish = (minutes: number) =>
+    page.evaluate((minutes) => {
+      const request = (id: string, kind: string, taskId: number) => ({
+        ...{ id, kind, taskId, agent: "claude", deviceId: "atlas", deviceName: "Atlas", status: "pending" },
+        createdAt: new Date().toISOString(),
+        expiresAt: new Date(Date.now() + minutes * 60_000).toISOString(),
+      });
+      const requests = [request("c", "start", 8), request("b", "start", 7), request("a", "resume", 7)];
+      (window as unknown as { publishLaunchState: (state: object) => void }).publishLaunchState({ requests });
+    }, minutes);
+  const chip = page.getByRole("status");
+
+  await publish(10);
+  expect(await chip.textContent()).toBe("Waiting for Atlas…");
+  expect(await chip.getByRole("button").count()).toBe(0);
+  await publish(-1);
+  expect(await chip.textContent()).toBe("Expired: Atlas didn't answerTry another computer");
+  const asked = page.evaluate(
+    () =>
+      new Promise((resolve) =>
+        window.addEventListener("tavrenly:remote-start", (event) => resolve((event as CustomEvent).detail)),
+      ),
+  );
+  await button("Try another computer").click();
+  expect(await asked).toMatchObject({ kind: "start", taskId: 7, deviceId: null, avoid: "atlas" });
+  await button("Dismiss").click();
+  expect(await chip.count()).toBe(0);
+});
+
 test("a theme holds in every window, follows the system where asked to, and is told to the desktop", async () => {
   const context = await browser.newContext({ colorScheme: "dark" });
   await context.addInitScript(() => {

@@ -51,6 +51,8 @@ const ICONS = {
   external: "external-link",
   help: "circle-question-mark",
   alert: "circle-alert",
+  refused: "ban",
+  canceled: "circle-minus",
   target: "target",
   shield: "shield",
   database: "database",

@@ -1,8 +1,10 @@
 import { type ReactNode, useState } from "react";
 import { createRoot } from "react-dom/client";
 import { ConfirmDialog, Dialog } from "../../ui/shell/dialog.tsx";
+import { publishLaunchState } from "../../ui/shell/launch-state.ts";
 import { Picker } from "../../ui/shell/picker.tsx";
 import { Popover, PopoverItem, usePopover } from "../../ui/shell/popover.tsx";
+import { RequestStatus } from "../../ui/shell/request-chip.tsx";
 import { ThemeSelector, ThemeSync, ThemeToggle } from "../../ui/shell/theme.tsx";
 import { Button, Menu, Toaster, toast } from "../../ui/shell/ui.tsx";
 import { DateField } from "../../ui/tasks/date-picker.tsx";
@@ -99,6 +101,7 @@ function Page() {
           It can't be brought back.
         </ConfirmDialog>
       )}
+      <RequestStatus match={({ taskId }) => taskId === 7} />
       <ThemeSelector />
       <ThemeToggle />
       <ThemeSync />
@@ -107,5 +110,6 @@ function Page() {
   );
 }
 
+Object.assign(window, { publishLaunchState });
 document.documentElement.dataset.theme = "dark";
 createRoot(document.querySelector("#page")!).render(<Page />);

@@ -1,4 +1,4 @@
-import { useSyncExternalStore } from "react";
+import { useEffect, useState, useSyncExternalStore } from "react";
 import type { AppState, Device } from "../../server/domain/types.ts";
 import { send } from "./events.ts";
 
@@ -81,3 +81,18 @@ function subscribe(tell: () => void): () => void {
 export const launchState = () => state;
 
 export const useLaunchState = () => useSyncExternalStore(subscribe, launchState, () => EMPTY);
+
+export function useComputer(id: string | null | undefined): Device | undefined {
+  const { computers } = useLaunchState();
+  return computers.find((computer) => computer.id === id);
+}
+
+/** The time, read anew every `period` milliseconds. */
+export function useClock(period = 15_000): number {
+  const [now, setNow] = useState(Date.now);
+  useEffect(() => {
+    const timer = setInterval(() => setNow(Date.now()), period);
+    return () => clearInterval(timer);
+  }, [period]);
+  return now;
+}
