@@ -4,5 +4,5 @@ import { hasPage, PAGES } from "./pages.ts";
 
 test("the frame leads to a page as soon as it is there, and to no other", () => {
   const built = (href: string) => existsSync(`server/app/(planner)${href}/page.tsx`);
-  for (const href of Object.keys(PAGES)) expect(hasPage(href), href).toBe(built(href));
+  for (const href of Object.keys(PAGES)) expect(hasPage(href), `${href}: see COMING`).toBe(built(href));
 });
