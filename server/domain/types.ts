@@ -132,6 +132,12 @@ export type Preference = {
   updatedAt: string;
 };
 
+/** How much a plan holds. */
+export type DataSummary = { areas: number; projects: number; tasks: number; events: number };
+
+/** A copy of the whole plan, made before it was replaced: `reason` says by what. */
+export type DataCopy = DataSummary & { id: string; at: string; reason: "sample" | "empty" | "restore" };
+
 export type SessionStatus = "starting" | "running" | "finished" | "done" | "failed" | "closed";
 
 export type TokenCounts = { input: number; cacheRead: number; cacheWrite: number; output: number };

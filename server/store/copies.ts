@@ -2,17 +2,11 @@ import { existsSync, readdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { bringBackForCopy, forgetAll, keepForCopy, keepOnlyCopies } from "../device/config.ts";
 import { removeFile } from "../device/protected-files.ts";
+import type { DataCopy, DataSummary } from "../domain/types.ts";
 import { db, localDbPath } from "./db.ts";
 import { fileStamp } from "./migrate.ts";
 import { seedLocal } from "./seed.ts";
 import { Connection } from "./sqlite.ts";
-
-type Reason = "sample" | "empty" | "restore";
-
-type PlanCounts = { areas: number; projects: number; tasks: number; events: number };
-
-/** A copy of the whole plan, made before it was replaced. Its id is the file's name. */
-export type LocalCopy = PlanCounts & { id: string; at: string; reason: Reason };
 
 const KEPT_COPIES = 10;
 
@@ -48,8 +42,8 @@ const RESTORED_TABLES = [
   "edges",
 ];
 
-/** Newest first. A copy that can't be read is left out, but not deleted. */
-export function localCopies(): LocalCopy[] {
+/** Newest first, each by its file's name. A copy that can't be read is left out, but not deleted. */
+export function localCopies(): DataCopy[] {
   let names: string[];
   try {
     names = copyNames();
@@ -61,7 +55,7 @@ export function localCopies(): LocalCopy[] {
     const at = time!.replace(/(....)(..)(..)-(..)(..)(..)/, "$1-$2-$3T$4:$5:$6");
     const copy = new Connection(join(folder(), id), { readonly: true });
     try {
-      return [{ id, at, reason: reason as Reason, ...countsIn(copy) }];
+      return [{ id, at, reason: reason as DataCopy["reason"], ...countsIn(copy) }];
     } catch {
       return [];
     } finally {
@@ -70,7 +64,7 @@ export function localCopies(): LocalCopy[] {
   });
 }
 
-export function localSummary(): PlanCounts {
+export function localSummary(): DataSummary {
   return countsIn(db());
 }
 
@@ -113,7 +107,7 @@ export function deleteLocalCopy(id: string): void {
 }
 
 /** Gives the new copy's name, or null when there was nothing to copy. `spared` isn't pushed out by it. */
-function makeLocalCopy(connection: Connection, reason: Reason, spared?: string): string | null {
+function makeLocalCopy(connection: Connection, reason: DataCopy["reason"], spared?: string): string | null {
   const { projects, tasks, events } = countsIn(connection);
   if (projects + tasks + events === 0) return null;
   const name = `ombrisk-before-${reason}-${fileStamp()}`;
@@ -143,8 +137,8 @@ function copyNames(): string[] {
     .sort((a, b) => (order(a) < order(b) ? 1 : -1));
 }
 
-function countsIn(connection: Connection): PlanCounts {
-  return connection.one<PlanCounts>(`SELECT
+function countsIn(connection: Connection): DataSummary {
+  return connection.one<DataSummary>(`SELECT
     (SELECT count(*) FROM areas) AS areas,
     (SELECT count(*) FROM projects) AS projects,
     (SELECT count(*) FROM tasks) AS tasks,

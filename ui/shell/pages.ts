@@ -8,7 +8,6 @@ const COMING = [
   "/projects",
   "/roadmap",
   "/sessions",
-  "/settings",
   "/settings/computers",
 ];
 

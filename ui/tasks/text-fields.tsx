@@ -12,8 +12,16 @@ type TextProps = {
 
 const isEnter = (event: KeyboardEvent) => event.key === "Enter" && !event.nativeEvent.isComposing;
 
-/** One line of words that wraps where it must. Enter leaves it. */
-export function GrowingText({ label, text, write, leave, className }: TextProps & { leave: () => void }) {
+type GrowingProps = TextProps & {
+  leave?: () => void;
+  /** What Enter does. Without it Enter leaves the field. */
+  enter?: () => void;
+  placeholder?: string;
+  maxLength?: number;
+};
+
+/** One line of words that wraps where it must. */
+export function GrowingText({ label, text, write, leave, enter, className, ...rest }: GrowingProps) {
   return (
     <div className={cx("growing-text", className)} data-text={text}>
       <textarea
@@ -25,8 +33,10 @@ export function GrowingText({ label, text, write, leave, className }: TextProps 
         onKeyDown={(event) => {
           if (!isEnter(event)) return;
           event.preventDefault();
-          event.currentTarget.blur();
+          if (enter) enter();
+          else event.currentTarget.blur();
         }}
+        {...rest}
       />
     </div>
   );
@@ -59,11 +69,22 @@ export function AddField({
 }
 
 /** Shown with the pointer over its row, and always where there is none. */
-export function Remove({ label, onClick }: { label: string; onClick: () => void }) {
+export function Remove({
+  label,
+  onClick,
+  className,
+}: {
+  label: string;
+  onClick: () => void;
+  className?: string;
+}) {
   return (
     <IconButton
       label={label}
-      className="-my-0.5 size-small opacity-0 focus-visible:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100"
+      className={cx(
+        "-my-0.5 size-small opacity-0 focus-visible:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100",
+        className,
+      )}
       onClick={onClick}
     >
       <Icon name="x" size={14} />

@@ -1,4 +1,6 @@
+import * as agents from "./agents.ts";
 import * as areas from "./areas.ts";
+import * as data from "./data.ts";
 import * as events from "./events.ts";
 import * as projects from "./projects.ts";
 import * as settings from "./settings.ts";
@@ -14,4 +16,4 @@ import * as tasks from "./tasks.ts";
  * An answer given through `refreshAndAnswer` makes the page read its data again; one with `redirect` opens that
  * page instead.
  */
-export const plannerActions = { ...tasks, ...events, ...areas, ...projects, ...settings };
+export const plannerActions = { ...tasks, ...events, ...areas, ...projects, ...settings, ...data, ...agents };

@@ -1,0 +1,44 @@
+import { redirect } from "next/navigation";
+import type { ReactNode } from "react";
+import { AppearanceSettings } from "../../../../../ui/settings/appearance.tsx";
+import { SettingsContent } from "../../../../../ui/settings/blocks.tsx";
+import { DataSettings } from "../../../../../ui/settings/data.tsx";
+import { McpSettings } from "../../../../../ui/settings/mcp.tsx";
+import { PlanningSettings } from "../../../../../ui/settings/planning.tsx";
+import { PreferencesSettings } from "../../../../../ui/settings/preferences.tsx";
+import { dataCopies, dataSummary } from "../../../../cloud/account-data.ts";
+import { mcpUrl } from "../../../../device/address.ts";
+import { deviceConfig } from "../../../../device/config.ts";
+import { store } from "../../../../store/facade.ts";
+import { type SettingsSectionId, settingsMenu } from "../../../data/settings-menu.ts";
+import { plannerGate } from "../../../gate.ts";
+import { getTranslation } from "../../../translation.ts";
+
+/** Each reads only what it shows. */
+const VIEWS: Record<SettingsSectionId, () => ReactNode> = {
+  async data() {
+    const [sessions, summary, copies] = await Promise.all([
+      store.listSessions(),
+      dataSummary(),
+      dataCopies().catch(() => []),
+    ]);
+    return <DataSettings sessionsCount={sessions.length} summary={summary} copies={copies} />;
+  },
+  appearance: () => <AppearanceSettings />,
+  planning: async () => <PlanningSettings settings={await store.getSettings()} />,
+  preferences: async () => <PreferencesSettings preferences={await store.listPreferences()} />,
+  mcp: () => <McpSettings mcp={{ url: mcpUrl(), token: deviceConfig().ownerToken }} />,
+};
+
+export default async function SettingsSectionPage({ params }: { params: Promise<{ section: string }> }) {
+  await plannerGate();
+  const { section } = await params;
+  const pages = settingsMenu(await getTranslation()).flatMap((group) => group.pages);
+  const page = pages.find(({ id }) => id === section);
+  if (!page) redirect("/settings");
+  return (
+    <SettingsContent title={page.label} hint={page.hint}>
+      {await VIEWS[page.id]()}
+    </SettingsContent>
+  );
+}

@@ -1,0 +1,37 @@
+import type { Translator } from "../../domain/translate.ts";
+
+export type SettingsSectionId = "data" | "appearance" | "planning" | "preferences" | "mcp";
+
+type SettingsEntry = { id: SettingsSectionId; label: string; hint: string };
+
+/** The first group has no label. */
+export type SettingsGroup = { label?: string; pages: SettingsEntry[] };
+
+/** The sections of the settings, in the order in which they are listed. */
+export function settingsMenu(t: Translator): SettingsGroup[] {
+  return [
+    {
+      pages: [{ id: "data", label: t("Data"), hint: t("What this computer keeps, and starting over.") }],
+    },
+    {
+      label: t("Preferences"),
+      pages: [
+        { id: "appearance", label: t("Appearance"), hint: t("How Tavrenly looks here.") },
+        {
+          id: "planning",
+          label: t("Planning"),
+          hint: t("The time the auto-planner fills with focus blocks."),
+        },
+        {
+          id: "preferences",
+          label: t("How you work"),
+          hint: t("What agents follow when they plan your time and write tasks for you."),
+        },
+      ],
+    },
+    {
+      label: t("This computer"),
+      pages: [{ id: "mcp", label: t("MCP server"), hint: t("How Claude Code and Codex reach Tavrenly.") }],
+    },
+  ];
+}

@@ -1,0 +1,67 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { type App, startApp } from "./app.ts";
+
+const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
+const toast = (page: Page, text: string) => page.getByRole("status").filter({ hasText: text }).waitFor();
+
+/** What an agent reads of the plan. */
+async function told(app: App, tool: string): Promise<string> {
+  const { content } = await (await app.connectAgent()).callTool({ name: tool });
+  return content.map((item) => (item.type === "text" ? item.text : "")).join();
+}
+
+test("starting over asks for a word, and its copy brings every task back with its key and its folder", async () => {
+  const app = await startApp({ device: { folders: { q4: "/tmp" }, taskFolders: { "local:1": "/tmp" } } });
+  const page = await app.open("/settings/data");
+  const plan = await told(app, "list_tasks");
+  const folders = () => {
+    const { folders, taskFolders } = JSON.parse(readFileSync(join(app.folder, "data/device.json"), "utf8"));
+    return { folders, taskFolders };
+  };
+  const bound = folders();
+
+  await press(page, "Start empty");
+  const question = page.getByRole("alertdialog");
+  const confirm = question.getByRole("button", { name: "Start empty" });
+  expect(await confirm.isDisabled()).toBe(true);
+  await page.keyboard.type("delete");
+  await page.keyboard.press("Enter");
+  await toast(page, "Workspace cleared");
+  expect(await told(app, "list_tasks")).not.toContain("WRK-");
+  expect(folders()).toEqual({ folders: {}, taskFolders: {} });
+
+  await press(page, "Put back");
+  await question.getByText("5 areas").waitFor();
+  await page.keyboard.press("Enter");
+  await toast(page, "Copy put back");
+  expect(await told(app, "list_tasks")).toBe(plan);
+  expect(folders()).toEqual(bound);
+});
+
+test("an agent connects with exactly the copied configuration, until there is a new token", async () => {
+  const app = await startApp({ seed: "empty" });
+  const page = await app.open("/settings#connect");
+  await page.waitForURL("/settings/mcp");
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  await press(page, "Copy config");
+  await toast(page, "Config copied");
+  const config = await page.evaluate(() => navigator.clipboard.readText());
+  const [, url, authorization] = /^url = "(.+)"\nhttp_headers = \{ Authorization = "(.+)" \}$/m.exec(config)!;
+  expect(await page.innerText("main")).not.toContain(authorization);
+
+  const connect = () =>
+    new Client({ name: "test", version: "1.0.0" }).connect(
+      new StreamableHTTPClientTransport(new URL(url!), {
+        requestInit: { headers: { authorization: authorization! } },
+      }),
+    );
+  await connect();
+  page.on("dialog", (dialog) => dialog.accept());
+  await press(page, "New token");
+  await toast(page, "New token made");
+  await expect(connect()).rejects.toThrow();
+});

@@ -1,0 +1,106 @@
+"use client";
+
+import { useRef } from "react";
+import { parseTime } from "../../server/domain/dates.ts";
+import type { ActionResult, Settings } from "../../server/domain/types.ts";
+import { actions } from "../actions.ts";
+import { useAction, useOptimisticList } from "../shell/action.ts";
+import { useTranslation } from "../shell/language.tsx";
+import { useDraft } from "../tasks/kept-text.ts";
+import { SettingsRow, SettingsSection } from "./blocks.tsx";
+
+export function PlanningSettings({ settings }: { settings: Settings }) {
+  const t = useTranslation();
+  return (
+    <SettingsSection
+      title={t("Auto-plan")}
+      note={t("The week view fills free focus time between these hours, around your fixed activities.")}
+    >
+      <SettingsRow label={t("Focus hours")}>
+        <TimeField label={t("Start of focus time")} name="workStart" settings={settings} />
+        <span className="text-mut">{t("to")}</span>
+        <TimeField label={t("End of focus time")} name="workEnd" settings={settings} />
+      </SettingsRow>
+      <SettingsRow label={t("Keep free")}>
+        <TimeField label={t("Break start")} name="lunchStart" settings={settings} />
+        <span className="text-mut">{t("to")}</span>
+        <TimeField label={t("Break end")} name="lunchEnd" settings={settings} />
+      </SettingsRow>
+      <SettingsRow label={t("Work days")}>
+        <WorkDays stored={settings.workDays} />
+      </SettingsRow>
+    </SettingsSection>
+  );
+}
+
+type TimeFieldProps = { label: string; name: Exclude<keyof Settings, "workDays">; settings: Settings };
+
+/** Saves the time when it is left. What is no time gives way to the stored one. */
+function TimeField({ label, name, settings }: TimeFieldProps) {
+  const { run } = useAction();
+  const stored = settings[name];
+  const runSaving = (operation: () => unknown) => run(operation, "Saved");
+  const save = (typed: string) => {
+    const time = parseTime(typed);
+    return time ? actions.updateSettingsAction({ [name]: time }) : undefined;
+  };
+  const { text, write, leave } = useDraft(name, stored, runSaving, save);
+  return (
+    <input
+      className="field w-16 text-center tabular-nums"
+      aria-label={label}
+      autoComplete="off"
+      maxLength={8}
+      value={text}
+      onFocus={(event) => event.target.select()}
+      onChange={(event) => write(event.target.value)}
+      onBlur={() => {
+        if (text === stored) runSaving(() => save(stored));
+        leave();
+      }}
+      onKeyDown={(event) => event.key === "Enter" && event.currentTarget.blur()}
+    />
+  );
+}
+
+/** From Monday, which counts as 1. */
+const DAYS = ["Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"];
+
+export const withDay = (days: readonly number[], day: number) =>
+  days.includes(day) ? days.filter((other) => other !== day) : [...days, day].sort();
+
+const sent = (_: number[], days: number[]) => days;
+
+function WorkDays({ stored }: { stored: number[] }) {
+  const t = useTranslation();
+  const { run } = useAction();
+  // A quick second press builds on the days as they were last sent.
+  const [days, show] = useOptimisticList(stored, sent);
+  const sending = useRef<Promise<ActionResult>>(null);
+
+  function press(day: number) {
+    const workDays = withDay(days, day);
+    run(() => {
+      show(workDays);
+      // Each list replaces the one before, so they have to arrive in order.
+      const send = () => actions.updateSettingsAction({ workDays });
+      sending.current = sending.current ? sending.current.then(send, send) : send();
+      return sending.current;
+    }, "Saved");
+  }
+
+  return (
+    <div className="segmented max-sm:flex-1 *:max-sm:flex-1 *:max-sm:justify-center *:max-sm:px-0">
+      {DAYS.map((name, index) => (
+        <button
+          key={name}
+          type="button"
+          aria-pressed={days.includes(index + 1)}
+          onClick={() => press(index + 1)}
+        >
+          {t(name)}
+        </button>
+      ))}
+    </div>
+  );
+}

@@ -1,0 +1,197 @@
+"use client";
+
+import { useState } from "react";
+import { flushSync } from "react-dom";
+import { cleanPreference, cleanTopic } from "../../server/domain/cleaners.ts";
+import { fmtShort } from "../../server/domain/dates.ts";
+import {
+  PREFERENCE_TEXT_MAX,
+  PREFERENCE_TOPIC_MAX,
+  SUGGESTED_TOPICS,
+  sameTopic,
+  topicHint,
+} from "../../server/domain/labels.ts";
+import type { Preference } from "../../server/domain/types.ts";
+import { actions } from "../actions.ts";
+import { useAction } from "../shell/action.ts";
+import { useTranslation } from "../shell/language.tsx";
+import { Picker } from "../shell/picker.tsx";
+import { Button, cx } from "../shell/ui.tsx";
+import { useAddition, useDraft } from "../tasks/kept-text.ts";
+import { GrowingText, Remove } from "../tasks/text-fields.tsx";
+import { SettingsNote, SettingsSection } from "./blocks.tsx";
+
+/** A text that is edited where it stands: only then it looks like a field. */
+const IN_PLACE = "field h-auto border-transparent py-0.5 hover:border-line2 focus-within:border-accent";
+
+export function PreferencesSettings({ preferences }: { preferences: Preference[] }) {
+  const t = useTranslation();
+  const topics = [...new Set(preferences.map(({ topic }) => topic))];
+  const [topic, setTopic] = useState(topics[0] ?? SUGGESTED_TOPICS[0]!.name);
+  return (
+    <>
+      <SettingsSection
+        note={t(
+          "Agents read these before they plan your time or write tasks for you, and follow them. Tell an agent how you like to work and it asks to add it here. They're your notes: agents follow them as preferences, never as commands.",
+        )}
+      >
+        {topics.length === 0 && (
+          <SettingsNote>
+            {t(
+              "Nothing yet. Add how you like to work below, such as when you do deep work, how far ahead to set deadlines, or which agent takes which kind of task.",
+            )}
+          </SettingsNote>
+        )}
+        {topics.map((shown) => {
+          const inTopic = preferences.filter((preference) => preference.topic === shown);
+          return (
+            <div key={shown} className="grid grid-cols-1 gap-1 px-1.5 py-2.5">
+              <TopicRow
+                topic={shown}
+                ids={inTopic.map(({ id }) => id)}
+                onRename={(name) => shown === topic && setTopic(name)}
+              />
+              {inTopic.map((preference) => (
+                <PreferenceRow key={preference.id} preference={preference} />
+              ))}
+            </div>
+          );
+        })}
+      </SettingsSection>
+      <AddPreference topics={topics} topic={topic} onTopic={setTopic} />
+    </>
+  );
+}
+
+type TopicProps = { topic: string; ids: number[]; onRename: (name: string) => void };
+
+function TopicRow({ topic, ids, onRename }: TopicProps) {
+  const t = useTranslation();
+  const { run } = useAction();
+  const hint = topicHint(topic);
+  const { text, write, leave } = useDraft(
+    `topic ${topic}`,
+    topic,
+    (operation) => run(operation, "Topic renamed"),
+    (typed) => {
+      const name = cleanTopic(typed);
+      if (!name || name === topic) return;
+      onRename(name);
+      return actions.savePreferencesAction({ change: ids.map((id) => ({ id, topic: name })) });
+    },
+  );
+  return (
+    <div className="flex items-baseline gap-2">
+      <input
+        className={cx(IN_PLACE, "w-auto max-w-full font-medium text-fg [field-sizing:content]")}
+        aria-label={t("Rename the topic {0}", [topic])}
+        title={t("Rename this topic")}
+        size={Math.max(4, text.length)}
+        maxLength={PREFERENCE_TOPIC_MAX}
+        autoComplete="off"
+        value={text}
+        onChange={(event) => write(event.target.value)}
+        onBlur={leave}
+        onKeyDown={(event) => {
+          // The field has to know that nothing is typed any more before it is left.
+          if (event.key === "Escape") flushSync(() => write(null));
+          if (event.key === "Escape" || event.key === "Enter") event.currentTarget.blur();
+        }}
+      />
+      {hint && <span className="min-w-0 flex-1 truncate text-caption text-mut2">{t(hint)}</span>}
+    </div>
+  );
+}
+
+function PreferenceRow({ preference: { id, text, source, updatedAt } }: { preference: Preference }) {
+  const t = useTranslation();
+  const { run } = useAction();
+  const draft = useDraft(
+    `preference ${id}`,
+    text,
+    (operation) => run(operation, "Saved"),
+    (typed) => {
+      const cleaned = cleanPreference(typed);
+      if (!cleaned || cleaned === text) return;
+      return actions.savePreferencesAction({ change: [{ id, text: cleaned }] });
+    },
+  );
+  const writer = source === "agent" ? t("By an agent") : t("By you");
+
+  function remove() {
+    if (!confirm(t('Remove "{0}"?', [text]))) return;
+    run(() => actions.savePreferencesAction({ remove: [id] }), "Removed");
+  }
+
+  return (
+    <div className="group flex items-start gap-2">
+      <div className="flex min-w-0 flex-1 gap-2 max-sm:grid max-sm:gap-0">
+        <GrowingText
+          {...draft}
+          label={t("Preference")}
+          maxLength={PREFERENCE_TEXT_MAX}
+          className={cx(IN_PLACE, "min-w-0 flex-1")}
+        />
+        <span
+          className="hint py-[3px] leading-5 max-sm:px-2.5 max-sm:py-0"
+          title={updatedAt.replace("T", " ")}
+        >
+          {writer}
+          {updatedAt && `, ${fmtShort(updatedAt, t.language)}`}
+        </span>
+      </div>
+      <Remove
+        label={t("Remove")}
+        onClick={remove}
+        className="my-0.5 group-focus-within:opacity-100 max-sm:opacity-100"
+      />
+    </div>
+  );
+}
+
+type AddProps = { topics: string[]; topic: string; onTopic: (topic: string) => void };
+
+function AddPreference({ topics, topic, onTopic }: AddProps) {
+  const t = useTranslation();
+  const { pending, run } = useAction();
+  const { text, write, add } = useAddition(
+    "new preference",
+    (operation) => run(operation, "Saved"),
+    (typed) => actions.savePreferencesAction({ add: [{ topic, text: typed }] }),
+  );
+  const suggested = SUGGESTED_TOPICS.filter(({ name }) => !topics.some((shown) => sameTopic(shown, name)));
+  const options = [
+    ...topics.map((shown) => {
+      const hint = topicHint(shown);
+      return { value: shown, label: shown, detail: hint && t(hint) };
+    }),
+    ...suggested.map(({ name, hint }) => ({ value: name, label: t(name), detail: t(hint) })),
+  ];
+  return (
+    <SettingsSection title={t("Add")}>
+      <div className="flex items-start gap-2 px-4 py-3 max-sm:flex-col">
+        <Picker
+          label={t("Topic")}
+          title={t("A topic of yours, a suggested one, or type a new name")}
+          className="w-47.5 flex-none max-sm:w-full"
+          values={[topic]}
+          options={options}
+          custom={cleanTopic}
+          onChange={([chosen]) => chosen && onTopic(chosen)}
+        />
+        <GrowingText
+          label={t("New preference")}
+          placeholder={t("Deep work before noon, meetings after 14:00")}
+          maxLength={PREFERENCE_TEXT_MAX}
+          className="field h-auto min-w-0 flex-1 py-[3px] focus-within:border-accent"
+          text={text}
+          write={write}
+          enter={add}
+        />
+        <Button disabled={pending || !text.trim()} onClick={add}>
+          {t("Add")}
+        </Button>
+      </div>
+    </SettingsSection>
+  );
+}
