@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import type { TaskContext } from "../../server/app/data/task-context.ts";
+import type { TaskContext, TaskWork } from "../../server/app/data/task-context.ts";
 import { eventLine } from "../../server/domain/attention.ts";
 import type { Task } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
@@ -11,12 +11,14 @@ import { useAddition } from "./kept-text.ts";
 import { GeneralFields } from "./task-general.tsx";
 import { FloatTaskButton } from "./task-row.tsx";
 import { Description, DoneWhen, Title } from "./task-texts.tsx";
+import { useTaskWork } from "./task-work.ts";
 import { AddField, Remove } from "./text-fields.tsx";
 
 /** What each part of the panel is given. */
 export type PartProps = {
   task: Task;
   ctx: TaskContext;
+  work: TaskWork;
   /** One runner for the whole panel: what it waits for disables what mustn't be pressed meanwhile. */
   action: ReturnType<typeof useAction>;
 };
@@ -30,7 +32,8 @@ type DetailProps = { task: Task; ctx: TaskContext; onClose: () => void };
 export function TaskDetail({ task, ctx, onClose }: DetailProps) {
   const t = useTranslation();
   const action = useAction();
-  const parts = { task, ctx, action };
+  const work = useTaskWork(task.id, ctx.version);
+  const parts = { task, ctx, work, action };
   const area = ctx.areas.find(({ id }) => id === task.areaId);
   const project = ctx.projects.find(({ id }) => id === task.projectId);
 
@@ -125,13 +128,12 @@ function Subtasks({ task, action: { run } }: PartProps) {
   );
 }
 
-function History({ task, ctx }: PartProps) {
+function History({ task, work }: PartProps) {
   const t = useTranslation();
-  const events = ctx.sessionEvents[ctx.sessions[task.id]?.id ?? ""] ?? [];
   return (
     <ul className="log">
       <HistoryLine at={task.createdAt}>{t("Created")}</HistoryLine>
-      {events.map((event) => (
+      {work.events.map((event) => (
         <HistoryLine key={event.id} at={event.at}>
           {eventLine(event, t.language)}
         </HistoryLine>

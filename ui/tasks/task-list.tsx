@@ -1,7 +1,7 @@
 "use client";
 
 import { useSearchParams } from "next/navigation";
-import { type ReactNode, type SetStateAction, useCallback, useMemo, useState } from "react";
+import { type ReactNode, type SetStateAction, useCallback, useMemo, useRef, useState } from "react";
 import type { TaskContext } from "../../server/app/data/task-context.ts";
 import { isOpenTask } from "../../server/domain/counts.ts";
 import { toDateTimeStr } from "../../server/domain/dates.ts";
@@ -63,6 +63,7 @@ export function TaskList({
   const { groups, schedule, ctx } = usePacked(data);
   const display = useTaskDisplay();
   const [filter, setFilter] = useState<Filter>("all");
+  const view = useRef<HTMLElement>(null);
   const { selectedKey, select, linkedKey } = useSelection();
   const [folded, setFolded] = useState<Record<string, boolean>>({ done: true, canceled: true });
 
@@ -79,6 +80,12 @@ export function TaskList({
     if (!(target instanceof Element && target.closest(writing))) select(null);
   });
   useEditorAtHand();
+
+  function close() {
+    // The focus is on a button that goes with the panel.
+    view.current?.querySelector<HTMLElement>(".task-row.selected > .title")?.focus({ preventScroll: true });
+    select(null);
+  }
 
   const isFolded = ({ id, folded: starts = false }: TaskGroup) => folded[id] ?? starts;
   const sections: RowSection[] = [];
@@ -129,7 +136,7 @@ export function TaskList({
   const open = [...tasks.values()].filter(isOpenTask).length;
   return (
     <>
-      <section className="view" aria-label={title}>
+      <section ref={view} className="view" aria-label={title}>
         <header className="view-head">
           {mark ?? <Icon name={icon} />}
           <h1>{title}</h1>
@@ -169,7 +176,7 @@ export function TaskList({
           )}
         </RowSections>
       </section>
-      {selected && <TaskDetail key={selected.id} task={selected} ctx={ctx} onClose={() => select(null)} />}
+      {selected && <TaskDetail key={selected.id} task={selected} ctx={ctx} onClose={close} />}
     </>
   );
 }

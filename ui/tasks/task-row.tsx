@@ -12,6 +12,7 @@ import "../shell/bridge.ts";
 import { Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { cx, IconButton } from "../shell/ui.tsx";
+import { lookUpWork } from "./task-work.ts";
 
 type RowProps = {
   task: Task;
@@ -32,7 +33,13 @@ export const TaskRow = memo(function TaskRow({ task, ctx, selected, onSelect }: 
       </span>
       <span className="key">{task.key}</span>
       <Tick task={task} />
-      <button type="button" className="title" aria-pressed={selected} onClick={() => onSelect(task)}>
+      <button
+        type="button"
+        className="title"
+        aria-pressed={selected}
+        onPointerDown={() => lookUpWork(task.id, ctx.version)}
+        onClick={() => onSelect(task)}
+      >
         {task.title}
       </button>
       <span className="facts">
@@ -87,8 +94,6 @@ function SessionSignal({ task, ctx }: { task: Task; ctx: TaskContext }) {
   const session = ctx.sessions[task.id];
   if (!session) return null;
   const live = isLiveSession(session);
-  if (!live && session.status !== "finished") return null;
-
   const attention = live ? attentionOf(ctx.sessionEvents[session.id] ?? []) : null;
   let words = t("Session finished");
   if (attention) words = t(attentionWords(attention.kind));

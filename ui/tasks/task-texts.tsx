@@ -61,9 +61,9 @@ export function Description({ task, action: { run } }: PartProps) {
 const sent = (_: string[], items: string[]) => items;
 
 /** What must be true when the task is done, and what the newest report says about it. */
-export function DoneWhen({ task, ctx, action: { run } }: PartProps) {
+export function DoneWhen({ task, work, action: { run } }: PartProps) {
   const t = useTranslation();
-  const criteria = ctx.reports[task.id]?.[0]?.criteria;
+  const criteria = work.reports[0]?.criteria;
   // A quick second change builds on the list as it was last sent.
   const [items, show] = useOptimisticList(task.doneWhen, sent);
   const [known, setKnown] = useState(() => followItems([], items));

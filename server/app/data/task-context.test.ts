@@ -1,16 +1,17 @@
 import { expect, test } from "vitest";
 import { store } from "../../store/facade.ts";
 import { freshStart } from "../../store/fresh-start.ts";
-import { taskContext } from "./task-context.ts";
+import { taskContext, taskWork } from "./task-context.ts";
 
-test("tasks come with their newest session and what agents used in all of them", async () => {
+test("rows get sessions that matter now, and an open task all that agents did on it", async () => {
   freshStart();
   const [one, two] = [await store.createTask({ title: "One" }), await store.createTask({ title: "Two" })];
   const session = (taskId: number, startedAt: string) =>
     store.createSession({ taskId, agent: "claude", startedAt });
   const older = await session(one.id, "2026-03-04T09:00:00");
   const newer = await session(one.id, "2026-03-05T09:00:00");
-  await session(two.id, "2026-03-05T10:00:00");
+  const over = await session(two.id, "2026-03-05T10:00:00");
+  await store.updateSession(over.id, { status: "closed" });
   const tokens = { input: 1, cacheRead: 2, cacheWrite: 3, output: 4 };
   const usage = {
     conversations: { first: tokens },
@@ -20,17 +21,23 @@ test("tasks come with their newest session and what agents used in all of them",
     at: "2026-03-04T10:00:00Z",
   };
   await store.updateSession(older.id, { usage });
-  await store.addSessionEvent(newer.id, "progress", "Halfway");
+  for (const [kind, text] of [
+    ["progress", "Halfway"],
+    ["permission", "Run the tests"],
+    ["connected", "Connected"],
+  ]) {
+    await store.addSessionEvent(newer.id, kind!, text);
+  }
   for (let n = 1; n <= 6; n++) {
     await store.createReport({ taskId: one.id, sessionId: older.id, summary: `Report ${n}` });
   }
 
-  const context = await taskContext([one]);
-  expect(context.sessions).toMatchObject({ [one.id]: { id: newer.id } });
-  expect(context.agentUse).toEqual({ [one.id]: { sessions: 2, tokens: 10, ms: 5000 } });
-  expect(context.sessionEvents).toMatchObject({ [newer.id]: [{ text: "Halfway" }] });
-  expect(context.reports[one.id]?.map(({ summary }) => summary)).toEqual(
-    [6, 5, 4, 3, 2].map((n) => `Report ${n}`),
-  );
-  expect(Object.keys({ ...context.sessions, ...context.reports })).toEqual([String(one.id)]);
+  const context = await taskContext([one, two]);
+  expect(Object.values(context.sessions).map(({ id }) => id)).toEqual([newer.id]);
+  expect(context.sessionEvents).toMatchObject({ [newer.id]: [{ text: "Run the tests" }] });
+
+  const work = await taskWork(one.id);
+  expect(work).toMatchObject({ session: { id: newer.id }, agentUse: { sessions: 2, tokens: 10, ms: 5000 } });
+  expect(work.events.map(({ text }) => text)).toEqual(["Halfway", "Run the tests", "Connected"]);
+  expect(work.reports.map(({ summary }) => summary)).toEqual([6, 5, 4, 3, 2].map((n) => `Report ${n}`));
 });

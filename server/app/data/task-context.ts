@@ -1,4 +1,6 @@
 import { authState, MODE } from "../../cloud/connection.ts";
+import { isNeutralEvent } from "../../domain/attention.ts";
+import { isLiveSession } from "../../domain/labels.ts";
 import type {
   Area,
   Attachment,
@@ -12,55 +14,81 @@ import { type AgentUse, addUse, NO_USE, sessionUse } from "../../domain/usage.ts
 import { floatingTaskScope } from "../../sessions/scope.ts";
 import { store } from "../../store/facade.ts";
 
-/** What a page's task rows and details show beside the tasks themselves, by task id or by session id. */
+/**
+ * What a page's task rows show beside the tasks themselves. What agents did on a task is more than all the rest
+ * of a page, so only the panel of an open task looks it up: `taskWork`.
+ */
 export type TaskContext = {
   areas: Area[];
   projects: Project[];
-  /** Each task's newest session. */
+  /** Of each task whose newest session goes on or waits for the user: that session. */
   sessions: Record<number, Session>;
+  /** By session that goes on: its newest event that says how it stands. */
   sessionEvents: Record<string, SessionEvent[]>;
-  /** Newest first. */
-  reports: Record<number, SessionReport[]>;
-  /** Images that wait for their session's report. */
-  pending: Record<string, Attachment[]>;
-  agentUse: Record<number, AgentUse>;
   desktop: boolean;
   floatingScope: string | null;
+  /** Another number after every change of the plan. */
+  version: number;
 };
 
-const REPORTS_EACH = 5;
-
 export async function taskContext(tasks: readonly Task[]): Promise<TaskContext> {
-  const [allSessions, areas, projects, auth] = await Promise.all([
+  const [newestFirst, areas, projects, auth, version] = await Promise.all([
     store.listSessions(),
     store.listAreas(),
     store.listProjects(),
     authState(),
+    store.stateVersion(),
   ]);
-  const shown = new Set(tasks.map(({ id }) => id));
-  const sessions: TaskContext["sessions"] = {};
-  const agentUse: TaskContext["agentUse"] = {};
-  for (const session of allSessions) {
-    const { taskId } = session;
-    if (!shown.has(taskId)) continue;
-    sessions[taskId] ??= session;
-    agentUse[taskId] = addUse(agentUse[taskId] ?? NO_USE, sessionUse(session));
-  }
-  const sessionIds = Object.values(sessions).map(({ id }) => id);
-  const [sessionEvents, reports, pending] = await Promise.all([
-    store.sessionEventsFor(sessionIds),
-    store.reportsForTasks([...shown], REPORTS_EACH),
-    store.pendingImages(sessionIds),
-  ]);
+  const unseen = new Set(tasks.map(({ id }) => id));
+  const newest = newestFirst.filter(({ taskId }) => unseen.delete(taskId));
+  const live = newest.filter(isLiveSession);
+  const events = Object.entries(await store.sessionEventsFor(live.map(({ id }) => id)));
   return {
     areas,
     projects,
-    sessions,
-    sessionEvents,
-    reports: Object.fromEntries(reports),
-    pending: Object.fromEntries(pending),
-    agentUse,
+    sessions: Object.fromEntries(
+      newest
+        .filter((session) => isLiveSession(session) || session.status === "finished")
+        .map((session) => [session.taskId, session]),
+    ),
+    sessionEvents: Object.fromEntries(
+      events.map(([id, all]) => [id, all.filter(({ kind }) => !isNeutralEvent(kind)).slice(-1)]),
+    ),
     desktop: MODE === "desktop",
     floatingScope: floatingTaskScope(auth),
+    version,
+  };
+}
+
+/** What agents did on one task. */
+export type TaskWork = {
+  /** The newest. */
+  session: Session | null;
+  events: SessionEvent[];
+  /** Newest first. */
+  reports: SessionReport[];
+  /** Images that wait for the session's report. */
+  pending: Attachment[];
+  /** In all sessions. */
+  agentUse: AgentUse;
+};
+
+const REPORTS = 5;
+
+export async function taskWork(taskId: number): Promise<TaskWork> {
+  const [sessions, reports] = await Promise.all([
+    store.listSessions({ taskId }),
+    store.reportsForTasks([taskId], REPORTS),
+  ]);
+  const [session = null] = sessions;
+  const [events, pending] = session
+    ? await Promise.all([store.sessionEvents(session.id), store.pendingImages([session.id])])
+    : [[], new Map<string, Attachment[]>()];
+  return {
+    session,
+    events,
+    reports: reports.get(taskId) ?? [],
+    pending: pending.get(session?.id ?? "") ?? [],
+    agentUse: sessions.map(sessionUse).reduce(addUse, NO_USE),
   };
 }

@@ -4,7 +4,7 @@ import { Icon } from "../../../../../ui/shell/icons.tsx";
 import { pack } from "../../../../../ui/shell/packed.ts";
 import { TaskList } from "../../../../../ui/tasks/task-list.tsx";
 import { fmtShort } from "../../../../domain/dates.ts";
-import { addUse, agentUseShort, hasUse, NO_USE } from "../../../../domain/usage.ts";
+import { addUse, agentUseShort, hasUse, NO_USE, sessionUse } from "../../../../domain/usage.ts";
 import { store } from "../../../../store/facade.ts";
 import { taskContext } from "../../../data/task-context.ts";
 import { groupByStatus, relatedGroup } from "../../../data/task-lists.ts";
@@ -18,17 +18,22 @@ export default async function ProjectPage({ params }: Props) {
   await plannerGate();
   const project = await store.getProject((await params).id);
   if (!project) redirect("/projects");
-  const [t, areas, tasks, areaTasks] = await Promise.all([
+  const [t, areas, tasks, areaTasks, sessions] = await Promise.all([
     getTranslation(),
     store.listAreas(),
     store.listTasks({ projectId: project.id }),
     store.listTasks({ areaId: project.areaId }),
+    store.listSessions(),
   ]);
   const area = areas.find(({ id }) => id === project.areaId);
   const related = relatedGroup(areaTasks, project);
   const groups = [...groupByStatus(tasks), related].filter((group) => group.tasks.length > 0);
-  const ctx = await taskContext([...tasks, ...related.tasks]);
-  const use = Object.values(ctx.agentUse).reduce(addUse, NO_USE);
+  const shown = [...tasks, ...related.tasks];
+  const ids = new Set(shown.map((task) => task.id));
+  const use = sessions
+    .filter(({ taskId }) => ids.has(taskId))
+    .map(sessionUse)
+    .reduce(addUse, NO_USE);
   const facts = [
     area?.name,
     project.targetDate && t("target {0}", [fmtShort(project.targetDate, t.language)]),
@@ -40,7 +45,7 @@ export default async function ProjectPage({ params }: Props) {
       icon="layers"
       title={project.name}
       subtitle={facts.filter(Boolean).join(" · ")}
-      data={pack({ groups, ctx })}
+      data={pack({ groups, ctx: await taskContext(shown) })}
       addDefaults={{ projectId: project.id }}
       headerRight={
         <>
