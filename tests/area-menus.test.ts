@@ -9,6 +9,8 @@ beforeAll(async () => {
   app = await startApp();
 });
 
+/** High enough for the whole sidebar: a scroll would close the menus. */
+const open = () => app.open("/today", { height: 1000 });
 const row = (page: Page, name: string) =>
   page.getByRole("navigation", { name: "Main" }).getByRole("link", { name });
 const entry = (page: Page, name: string) => page.getByRole("menuitem", { name });
@@ -26,7 +28,7 @@ async function callsOf(page: Page, action: string, answer: (count: number) => ob
 }
 
 test("a wide picture becomes a small square, clear above and below it", async () => {
-  const page = await app.open("/today");
+  const page = await open();
   const drawn = await page.evaluate(() => {
     const canvas = Object.assign(document.createElement("canvas"), { width: 200, height: 100 });
     canvas.getContext("2d")!.fillRect(0, 0, 200, 100);
@@ -50,7 +52,7 @@ test("a wide picture becomes a small square, clear above and below it", async ()
 });
 
 test("an area's menu is reached, used and left by keyboard", async () => {
-  const page = await app.open("/today");
+  const page = await open();
   const press = async (...keys: string[]) => {
     for (const key of keys) await page.keyboard.press(key);
   };
@@ -73,7 +75,7 @@ test("an area's menu is reached, used and left by keyboard", async () => {
 });
 
 test("a name is saved once, and only when it has changed", async () => {
-  const page = await app.open("/today");
+  const page = await open();
   const calls = await callsOf(page, "updateProjectAction");
   for (const name of ["Spanish B1", "  ", "Spanish B2"]) {
     await row(page, "Spanish B1").click({ button: "right" });
@@ -86,7 +88,7 @@ test("a name is saved once, and only when it has changed", async () => {
 });
 
 test("a change to several areas ends with the first refusal, which is told once", async () => {
-  const page = await app.open("/today");
+  const page = await open();
   const calls = await callsOf(page, "updateAreaAction", (count) =>
     count === 2 ? { ok: false, error: "Not this one" } : null,
   );
@@ -101,7 +103,7 @@ test("a change to several areas ends with the first refusal, which is told once"
 });
 
 test("selected projects are merged into the one that is picked, which then opens", async () => {
-  const page = await app.open("/today");
+  const page = await open();
   await row(page, "Recipe box").click({ modifiers: ["Control"] });
   await row(page, "Portfolio site").click({ modifiers: ["Control"] });
   await row(page, "Recipe box").click({ button: "right" });

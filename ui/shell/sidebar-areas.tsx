@@ -209,6 +209,7 @@ export function SidebarAreas({ usage, path, selection, onSelect, onMenu, ...stor
     if (is({ kind: "area", id }, renamed)) {
       return (
         <NameRow
+          className={AREA_NAME}
           mark={<SidebarAreaMark area={area} />}
           initial={name}
           placeholder={t("Area name")}
@@ -268,6 +269,7 @@ export function SidebarAreas({ usage, path, selection, onSelect, onMenu, ...stor
     const color = nextColor(areas.map((area) => area.color));
     return (
       <NameRow
+        className={AREA_NAME}
         mark={<SidebarAreaMark area={{ id: "", picture: null, icon: null, color }} />}
         placeholder={t("Area name")}
         onEnd={() => setCreating(null)}
@@ -399,7 +401,11 @@ function useClearedByPressElsewhere(active: boolean, clear: () => void) {
   }, [active]);
 }
 
+/** Keeps the room of the button that folds an area, so that its name stays where it was. */
+const AREA_NAME = "gap-1.5 pl-6.5";
+
 type NameRowProps = {
+  className?: string;
   mark: ReactNode;
   initial?: string;
   placeholder: string;
@@ -408,13 +414,13 @@ type NameRowProps = {
 };
 
 /** A name being written in its place. */
-function NameRow({ mark, initial = "", placeholder, onEnd, onSave }: NameRowProps) {
+function NameRow({ className, mark, initial = "", placeholder, onEnd, onSave }: NameRowProps) {
   const save = (name: string) => {
     onEnd();
     onSave(name);
   };
   return (
-    <div className="side-row">
+    <div className={cx("side-row", className)}>
       {mark}
       <InlineName {...{ initial, placeholder }} onSave={save} onCancel={onEnd} />
     </div>
