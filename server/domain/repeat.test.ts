@@ -3,7 +3,7 @@ import { nextRepeatDate } from "./repeat.ts";
 import type { Repeat } from "./types.ts";
 
 test("a task comes back on its next date after today", () => {
-  const cases: [Repeat, base: string, today: string, next: string][] = [
+  const cases: [Repeat, base: string, today: string, next: string | null][] = [
     ["day", "2026-03-04", "2026-03-05", "2026-03-06"],
     ["day", "2026-03-06", "2026-03-05", "2026-03-07"],
     ["weekday", "2026-03-06", "2026-03-06", "2026-03-09"],
@@ -11,6 +11,8 @@ test("a task comes back on its next date after today", () => {
     ["month", "2026-01-31", "2026-01-31", "2026-02-28"],
     ["month", "2026-01-31", "2026-04-15", "2026-04-28"],
     ["month", "2028-01-31", "2028-04-15", "2028-04-29"],
+    ["weekday", "2026-02-02", "2026-03-06", "2026-03-09"],
+    ["month", "9999-12-31", "2026-03-05", null],
   ];
   for (const [repeat, base, today, next] of cases) {
     expect([base, today, nextRepeatDate(repeat, base, today)]).toEqual([base, today, next]);

@@ -2,12 +2,15 @@ import { addMonths } from "date-fns/addMonths";
 import { addDaysStr, parseLocal, toDateStr, workDayOf } from "./dates.ts";
 import type { Repeat } from "./types.ts";
 
-/** The date after `base` on which a task comes back that is done on the day `today`: always a later one. */
-export function nextRepeatDate(repeat: Repeat, base: string, today: string): string {
-  let next = base;
-  do next = step(repeat, next);
-  while (next <= today);
-  return next;
+/**
+ * The date after `base` on which a task comes back that is done on the day `today`: always a later one. Null
+ * past the year 9999, whose dates no longer compare as texts.
+ */
+export function nextRepeatDate(repeat: Repeat, base: string, today: string): string | null {
+  const isDaily = repeat === "day" || repeat === "weekday";
+  let next = step(repeat, isDaily && base < today ? today : base);
+  while (base <= today && next <= today) next = step(repeat, next);
+  return next.length > base.length ? null : next;
 }
 
 function step(repeat: Repeat, date: string): string {

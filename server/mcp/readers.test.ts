@@ -50,7 +50,7 @@ test("an event ends on its day", () => {
     told(() => eventEnd("2026-03-06T23:00", text, minutes, NOW));
   expect(end()).toBe("2026-03-06T23:59");
   expect(end(undefined, 61)).toBe("✗ The event would run past midnight. Events stay within one day.");
-  expect(end("23:30")).toBe("2026-03-06T23:30");
+  expect([end("23:30"), end("11.30 pm")]).toEqual(["2026-03-06T23:30", "2026-03-06T23:30"]);
   expect(end("25:00")).toBe("✗ 25:00 is not a real time.");
   expect(end("9:00")).toBe("✗ The end has to be after the start.");
   expect(end("saturday 9:00")).toBe("✗ An event starts and ends on the same day.");

@@ -4,6 +4,7 @@ import {
   hhmm,
   minutesOf,
   parseLocal,
+  parseTime,
   timeOf,
   toDateStr,
   toDateTimeStr,
@@ -81,8 +82,8 @@ export function eventEnd(start: string, end: string | undefined, duration: numbe
 
 function readEnd(start: string, end: string, now: Date): string {
   const [, hours, minutes] = TIME.exec(end.trim()) ?? [];
-  if (!hours || !minutes) return readDate(end, now, "required");
-  return `${dateOnly(start)}T${realTime(hours, minutes)}`;
+  const time = hours && minutes ? realTime(hours, minutes) : parseTime(end);
+  return time ? `${dateOnly(start)}T${time}` : readDate(end, now, "required");
 }
 
 const MIDNIGHT = 24 * 60;

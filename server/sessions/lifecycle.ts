@@ -28,6 +28,7 @@ export async function repeatTask(taskId: number): Promise<Task | null> {
   const { plannedDate, dueDate } = task;
   const base = plannedDate ?? dateOnly(dueDate ?? todayStr());
   const date = nextRepeatDate(task.repeat, base, todayStr());
+  if (!date) return null;
 
   await store.updateTask(task.id, { repeat: null });
   const next = await store

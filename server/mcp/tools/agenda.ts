@@ -25,6 +25,7 @@ import {
 } from "../texts.ts";
 
 const LONGEST_AGENDA = 14;
+const FARTHEST_PLAN = 400;
 
 export const getAgenda = defineTool({
   name: "get_agenda",
@@ -45,18 +46,16 @@ export const getAgenda = defineTool({
     const span = dayDiff(from, to) + 1;
     if (span > LONGEST_AGENDA) refuse(`Ask for at most ${LONGEST_AGENDA} days at a time.`);
 
-    const [first, , last] = [from, to, today].sort() as [string, string, string];
+    // The plan runs from today on, so the farther a day is, the longer it takes, and the less it means.
+    const ahead = to > addDaysStr(today, FARTHEST_PLAN) ? 0 : dayDiff(today, to) + 1;
     const [names, tasks, settings, events, sessions] = await Promise.all([
       placeNames(),
       store.listTasks(),
       store.getSettings(),
-      store.occurrences(first, last),
+      store.occurrences(ahead > 0 && today < from ? today : from, to),
       store.listSessions({ status: ["finished"] }),
     ]);
-    const plan =
-      to < today
-        ? null
-        : planTimeBlocks({ tasks, events, sessions, settings, now, days: dayDiff(today, to) + 1 });
+    const plan = ahead > 0 ? planTimeBlocks({ tasks, events, sessions, settings, now, days: ahead }) : null;
     const open = tasks.filter(isOpenTask);
     const agenda: Agenda = { names, open, settings, events, plan, now };
     const days = Array.from({ length: span }, (_, index) => dayPart(addDaysStr(from, index), agenda));

@@ -187,6 +187,11 @@ test("work hours are checked as a whole before any is stored", async () => {
     ["update_settings", { work_end: "08:00" }, "Work has to start before it ends."],
     ["update_settings", { break_start: "14:00" }, "The break has to start before it ends."],
     ["update_settings", { work_start: "8.00" }, "work_start needs a time like 09:00."],
+    [
+      "update_settings",
+      { work_days: ["mon-fri"] },
+      'Unknown day "mon-fri". Use mon, tue, wed, thu, fri, sat or sun.',
+    ],
     ["update_settings", { work_days: ["mo"] }, 'Unknown day "mo". Use mon, tue, wed, thu, fri, sat or sun.'],
   ]);
   expect(await call("get_settings")).toMatch(

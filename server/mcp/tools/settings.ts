@@ -88,7 +88,9 @@ export const updateSettings = defineTool({
 
 function readDays(texts: readonly string[]): number[] {
   const days = texts.map((text) => {
-    const day = DAY_NAMES.indexOf(text.trim().toLowerCase().slice(0, 3)) + 1;
+    // "mon-fri" is more than a Monday.
+    const [, start = ""] = /^([a-z]{3})[a-z]*\.?$/.exec(text.trim().toLowerCase()) ?? [];
+    const day = DAY_NAMES.indexOf(start) + 1;
     return day || refuse(`Unknown day "${text}". Use mon, tue, wed, thu, fri, sat or sun.`);
   });
   return [...new Set(days)].sort();
