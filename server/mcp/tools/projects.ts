@@ -2,7 +2,7 @@ import { z } from "zod";
 import { isOpenTask, taskCounts } from "../../domain/counts.ts";
 import { STATUS_LABEL } from "../../domain/labels.ts";
 import type { TaskStatus } from "../../domain/types.ts";
-import { startsAfterWouldLoop } from "../../sessions/lifecycle.ts";
+import { saveProject, startsAfterWouldLoop } from "../../sessions/lifecycle.ts";
 import { store } from "../../store/facade.ts";
 import { nextReadyTask } from "../../store/planning.ts";
 import { agentField, areaField, dateField, PALETTE_NAMES, projectField } from "../fields.ts";
@@ -145,7 +145,7 @@ export const updateProject = defineTool({
     const folder = clearable(input.folder, (text) => text.trim());
     checkFolder(folder);
     const day = (text: string | null | undefined) => clearable(text, (given) => readDate(given, now, "drop"));
-    await store.updateProject(project.id, {
+    await saveProject(project.id, {
       name: input.name?.trim(),
       areaId: input.area === undefined ? undefined : (await resolveArea(input.area)).id,
       color: input.color === undefined ? undefined : colourOrArea(input.color),
