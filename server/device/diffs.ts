@@ -1,7 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { dataDir } from "./data-dir.ts";
-import { removeFile } from "./protected-files.ts";
+import { removeLeftovers } from "./protected-files.ts";
 
 /** Sessions and patches alike: only an id of this form ever becomes a file's name. */
 const ID = /^[0-9a-f]{16}$/;
@@ -20,6 +20,6 @@ export function readPatch(patchId: string): string | null {
 }
 
 export function removeDiffFiles(sessionIds: string[], patchIds: string[]): void {
-  for (const id of sessionIds) if (ID.test(id)) removeFile(baseFile(id));
-  for (const id of patchIds) if (ID.test(id)) removeFile(patchFile(id));
+  const isId = (id: string) => ID.test(id);
+  removeLeftovers([...sessionIds.filter(isId).map(baseFile), ...patchIds.filter(isId).map(patchFile)]);
 }

@@ -4,13 +4,25 @@ import {
   mkdtempSync,
   readdirSync,
   readFileSync,
+  renameSync,
   statSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
-import { encryptedAtRest, readSecureJson, removeFile, writeSecureJson } from "./protected-files.ts";
+import {
+  encryptedAtRest,
+  readSecureJson,
+  removeFile,
+  removeLeftovers,
+  writeSecureJson,
+} from "./protected-files.ts";
+
+vi.mock("node:fs", async (original) => {
+  const fs = await original<typeof import("node:fs")>();
+  return { ...fs, renameSync: vi.fn(fs.renameSync) };
+});
 
 const KEY = Buffer.alloc(32, 7).toString("base64");
 const value = { token: "zażółć", folders: { a: "/code" } };
@@ -88,5 +100,28 @@ test("a file that can't be read just now is a failure, not a missing file", () =
   const path = newFile();
   mkdirSync(path, { recursive: true });
   expect(() => readSecureJson(path)).toThrow("EISDIR");
+  expect(namesBeside(path)).toEqual(["device.json"]);
+});
+
+test("a file that another program holds doesn't keep the others from going", () => {
+  const path = newFile();
+  const held = `${path}.held`;
+  // As little to be removed as a file that is open elsewhere on Windows.
+  mkdirSync(held, { recursive: true });
+  writeFileSync(path, "");
+  const log = vi.spyOn(console, "error").mockReturnValue();
+  removeLeftovers([held, path]);
+  expect(namesBeside(path)).toEqual(["device.json.held"]);
+  expect(log).toHaveBeenCalledOnce();
+});
+
+test("a file that a virus scanner looks at is replaced a moment later", () => {
+  const path = newFile();
+  writeSecureJson(path, value);
+  vi.mocked(renameSync).mockImplementationOnce(() => {
+    throw Object.assign(new Error("operation not permitted"), { code: "EPERM" });
+  });
+  writeSecureJson(path, { new: true });
+  expect(readSecureJson(path)).toEqual({ new: true });
   expect(namesBeside(path)).toEqual(["device.json"]);
 });

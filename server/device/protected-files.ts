@@ -45,11 +45,39 @@ export function writeSecureJson(path: string, value: unknown): void {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   const unfinished = `${path}.${process.pid}.tmp`;
   writeFileSync(unfinished, stored, { mode: 0o600, flush: true });
-  renameSync(unfinished, path);
+  replaceFile(unfinished, path);
 }
 
 export function removeFile(path: string): void {
   rmSync(path, { force: true });
+}
+
+/** Removes files that nothing refers to any more. One that another program holds stays, the others go. */
+export function removeLeftovers(paths: string[]): void {
+  for (const path of paths) {
+    try {
+      removeFile(path);
+    } catch (failure) {
+      console.error(`[ombrisk] ${path} couldn't be removed`, failure);
+    }
+  }
+}
+
+const HELD = ["EPERM", "EACCES", "EBUSY"];
+const pause = new Int32Array(new SharedArrayBuffer(4));
+
+/** Windows refuses while another program, mostly a virus scanner, looks at either file: it is soon done. */
+export function replaceFile(newFile: string, path: string): void {
+  for (let wait = 1; wait < 500; wait *= 2) {
+    try {
+      renameSync(newFile, path);
+      return;
+    } catch (error) {
+      if (!HELD.includes((error as NodeJS.ErrnoException).code ?? "")) throw error;
+      Atomics.wait(pause, 0, 0, wait);
+    }
+  }
+  renameSync(newFile, path);
 }
 
 /** A file that is there but can't be read now must not count as missing: the next write would replace it. */

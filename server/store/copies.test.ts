@@ -69,6 +69,11 @@ test("ten copies stay, and a restore spares the one it reads", () => {
   startOver(1);
   expect(copyFiles()).toHaveLength(10);
   expect(copyFiles()).not.toContain(oldest);
+
+  vi.setSystemTime(new Date(2020, 0, 1));
+  createTask({ title: "Before the clock was right", areaId: "work" });
+  resetLocal("empty");
+  expect(localCopies().at(-1)).toMatchObject({ at: "2020-01-01T00:00:00", tasks: 1 });
 });
 
 test("a damaged copy changes nothing, and the next one can still be restored", () => {

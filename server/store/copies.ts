@@ -1,7 +1,7 @@
 import { existsSync, readdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { bringBackForCopy, forgetAll, keepForCopy, keepOnlyCopies } from "../device/config.ts";
-import { removeFile } from "../device/protected-files.ts";
+import { removeFile, removeLeftovers } from "../device/protected-files.ts";
 import type { DataCopy, DataSummary } from "../domain/types.ts";
 import { db, localDbPath } from "./db.ts";
 import { fileStamp } from "./migrate.ts";
@@ -106,10 +106,10 @@ export function deleteLocalCopy(id: string): void {
   keepOnlyCopies(copyNames());
 }
 
-/** Gives the new copy's name, or null when there was nothing to copy. `spared` isn't pushed out by it. */
-function makeLocalCopy(connection: Connection, reason: DataCopy["reason"], spared?: string): string | null {
+/** Copies the plan unless it is empty. `spared` isn't pushed out by it. */
+function makeLocalCopy(connection: Connection, reason: DataCopy["reason"], spared?: string): void {
   const { projects, tasks, events } = countsIn(connection);
-  if (projects + tasks + events === 0) return null;
+  if (projects + tasks + events === 0) return;
   const name = `ombrisk-before-${reason}-${fileStamp()}`;
   let id = `${name}.db`;
   for (let next = 2; existsSync(join(folder(), id)); next++) id = `${name}-${next}.db`;
@@ -117,9 +117,12 @@ function makeLocalCopy(connection: Connection, reason: DataCopy["reason"], spare
 
   const ids = planIds(connection);
   keepForCopy(id, ids.projects, ids.areas);
-  for (const old of copyNames().slice(KEPT_COPIES)) if (old !== spared) removeFile(join(folder(), old));
+  // After the clock was set back, the new copy counts as the oldest.
+  const pushedOut = copyNames()
+    .slice(KEPT_COPIES)
+    .filter((name) => name !== spared && name !== id);
+  removeLeftovers(pushedOut.map((name) => join(folder(), name)));
   keepOnlyCopies(copyNames());
-  return id;
 }
 
 function folder(): string {

@@ -1,6 +1,6 @@
-import { readdirSync, readFileSync, statSync } from "node:fs";
+import { copyFileSync, mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, describe, expect, test } from "vitest";
+import { beforeEach, describe, expect, test, vi } from "vitest";
 import { deviceConfig, projectFolder, taskFolder } from "../device/config.ts";
 import { db } from "./db.ts";
 import { freshStart } from "./fresh-start.ts";
@@ -134,4 +134,17 @@ test("an opening that fails leaves nothing half done for the next one", () => {
   file.exec("DROP TRIGGER full");
   file.close();
   expect(countIn("tasks")).toBe(28);
+});
+
+test("soon after a change the database's file holds it without the log beside it", () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  const folder = freshStart();
+  createTask({ title: "Kept", areaId: "work" });
+  vi.advanceTimersByTime(1000);
+  vi.useRealTimers();
+  const copied = join(folder, "copied");
+  mkdirSync(copied);
+  copyFileSync(join(folder, "ombrisk.db"), join(copied, "ombrisk.db"));
+  freshStart({ folder: copied });
+  expect(getTask("WRK-1")?.title).toBe("Kept");
 });

@@ -1,6 +1,7 @@
-import { closeSync, fsync, fsyncSync, openSync, renameSync, rmSync } from "node:fs";
+import { closeSync, fsync, fsyncSync, openSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import Driver from "better-sqlite3";
+import { replaceFile } from "../device/protected-files.ts";
 
 export type Value = string | number | boolean | null;
 
@@ -11,6 +12,7 @@ export class Connection {
   readonly #statements = new Map<string, Driver.Statement<unknown[], unknown>>();
   #log: number | null = null;
   #flushing: NodeJS.Timeout | null = null;
+  #merging: NodeJS.Timeout | null = null;
 
   constructor(path: string, options: { readonly?: boolean } = {}) {
     this.path = path;
@@ -27,7 +29,10 @@ export class Connection {
 
   run(sql: string, ...values: Value[]): { changes: number; lastInsertRowid: number } {
     const { changes, lastInsertRowid } = this.#prepared(sql).run(...values.map(bound));
-    if (!this.inTransaction) this.#flushSoon();
+    if (!this.inTransaction) {
+      this.#flushSoon();
+      this.#mergeLater();
+    }
     return { changes, lastInsertRowid: Number(lastInsertRowid) };
   }
 
@@ -83,7 +88,7 @@ export class Connection {
       } finally {
         closeSync(file);
       }
-      renameSync(unfinished, path);
+      replaceFile(unfinished, path);
     } catch (error) {
       rmSync(unfinished, { force: true });
       throw error;
@@ -91,7 +96,7 @@ export class Connection {
   }
 
   close(): void {
-    if (this.#flushing) clearTimeout(this.#flushing);
+    for (const timer of [this.#flushing, this.#merging]) if (timer) clearTimeout(timer);
     if (this.#log !== null) closeSync(this.#log);
     this.#log = null;
     this.#driver.close();
@@ -120,6 +125,18 @@ export class Connection {
         // No log yet, or no access to it: the system writes it in its own time.
       }
     }, 50).unref();
+  }
+
+  /** Once the writing pauses, the log goes into the database's file: a person may copy that file alone. */
+  #mergeLater(): void {
+    this.#merging ??= setTimeout(() => {
+      try {
+        this.exec("PRAGMA wal_checkpoint(PASSIVE)");
+      } catch {
+        // The log stays valid, and the next write tries again.
+      }
+    }, 1000).unref();
+    this.#merging.refresh();
   }
 }
 
