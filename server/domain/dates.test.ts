@@ -99,7 +99,7 @@ test("a due date says how far away it is, in both languages", () => {
   }
   expect(dueInfo("2026-03-03", now, "pl")?.text).toBe("2 dni po terminie");
   expect(dueInfo("2026-03-04", now, "pl")?.text).toBe("Wczoraj");
-  expect(dueInfo(null, now)).toBe(null);
+  expect([dueInfo(null, now), dueInfo("soon", now), fmtDay("soon")]).toEqual([null, null, "?"]);
   expect([fmtDay("2026-01-05"), fmtDay("2026-01-05", "pl")]).toEqual(["Mon, 5 Jan", "pon., 5 sty"]);
 });
 

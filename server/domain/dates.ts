@@ -115,10 +115,12 @@ export function dueInfo(
   language: Language = "en",
 ): DueInfo | null {
   if (!due) return null;
+  const days = dayDiff(toDateStr(now), due);
+  // A damaged date is as good as none.
+  if (Number.isNaN(days)) return null;
   const t = createTranslator(language);
   const isPolish = language === "pl";
   const time = timeOf(due);
-  const days = dayDiff(toDateStr(now), due);
   const written = (pattern: string) => t.date(parseLocal(due), pattern);
 
   if (days < 0) {

@@ -1,3 +1,5 @@
+import type { Project } from "./types.ts";
+
 /**
  * The rows in a new order: the ones named first, as named, then the others as they stood. Unknown and repeated
  * ids don't count, so an order made on an older page still fits.
@@ -10,4 +12,16 @@ export function orderByIds<Id, Row extends { id: Id }>(rows: readonly Row[], ids
     return row ? [row] : [];
   });
   return [...named, ...left.values()];
+}
+
+/** The project with all those that it starts after, directly or through others. */
+export function withEarlierProjects(
+  projects: readonly Pick<Project, "id" | "afterProjectId">[],
+  projectId: string,
+): Set<string> {
+  const before = new Map(projects.map(({ id, afterProjectId }) => [id, afterProjectId]));
+  const chain = new Set<string>();
+  for (let id: string | null | undefined = projectId; id && !chain.has(id); id = before.get(id))
+    chain.add(id);
+  return chain;
 }

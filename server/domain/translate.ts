@@ -62,6 +62,8 @@ function englishNoun(count: number, noun: Noun): string {
 
 /** The point's local date and time, written by a pattern of the date library. */
 export function formatDate(point: Point, pattern: string, language: Language = "en"): string {
+  // One damaged date in the plan would keep every page from opening that shows it.
+  if (Number.isNaN(new Date(point).getTime())) return "?";
   if (language !== "pl" || !polish) return format(point, pattern, { locale: enUS });
   // Polish names a month in another form when no day stands before it.
   const polishPattern = pattern.includes("d")

@@ -2,6 +2,7 @@ import { MODE } from "../cloud/connection.ts";
 import { revokeSessionTokens } from "../device/tokens.ts";
 import { addDaysStr, dateOnly, dayDiff, nowStamp, todayStr } from "../domain/dates.ts";
 import { isLiveSession } from "../domain/labels.ts";
+import { withEarlierProjects } from "../domain/order.ts";
 import { nextRepeatDate } from "../domain/repeat.ts";
 import type { Task } from "../domain/types.ts";
 import type { ProjectPatch } from "../store/contract.ts";
@@ -74,10 +75,7 @@ export async function edgeWouldLoop(first: number, waiting: number): Promise<boo
 
 /** Whether the project can't start after the other one, since that starts after it already or is the same. */
 export async function startsAfterWouldLoop(projectId: string, afterId: string): Promise<boolean> {
-  const before = new Map((await store.listProjects()).map(({ id, afterProjectId }) => [id, afterProjectId]));
-  const chain = new Set<string>();
-  for (let id: string | null | undefined = afterId; id && !chain.has(id); id = before.get(id)) chain.add(id);
-  return chain.has(projectId);
+  return withEarlierProjects(await store.listProjects(), afterId).has(projectId);
 }
 
 export async function saveProject(projectId: string, patch: ProjectPatch): Promise<void> {

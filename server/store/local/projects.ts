@@ -2,6 +2,7 @@ import { forgetProject, projectFolder, setProjectFolder } from "../../device/con
 import { repoIdentity } from "../../device/repository.ts";
 import { codexEnvProblem } from "../../domain/cleaners.ts";
 import { nowStamp, todayStr } from "../../domain/dates.ts";
+import { withEarlierProjects } from "../../domain/order.ts";
 import { repoOf } from "../../domain/repo-form.ts";
 import type { Project } from "../../domain/types.ts";
 import type { ProjectInput, ProjectPatch } from "../contract.ts";
@@ -108,7 +109,9 @@ export function mergeProject(fromId: string, intoId: string): void {
     );
     store.run("UPDATE tasks SET related_project_id = ? WHERE related_project_id = ?", intoId, fromId);
     // What started after the first starts after the second from now on, which must not wait for itself.
-    if (startsAfter(into, fromId)) updateRow("projects", intoId, { after_project_id: null });
+    if (withEarlierProjects(listProjects(), intoId).has(fromId)) {
+      updateRow("projects", intoId, { after_project_id: null });
+    }
     store.run("UPDATE projects SET after_project_id = ? WHERE after_project_id = ?", intoId, fromId);
     store.run(
       `UPDATE projects SET agent = coalesce(projects.agent, other.agent), repo = coalesce(projects.repo, other.repo),
@@ -119,16 +122,4 @@ export function mergeProject(fromId: string, intoId: string): void {
     );
     store.run("DELETE FROM projects WHERE id = ?", fromId);
   });
-}
-
-/** Whether the project waits for the other one, directly or through others. */
-function startsAfter(project: Project, otherId: string): boolean {
-  const seen = new Set<string>();
-  let next = project.afterProjectId;
-  while (next && !seen.has(next)) {
-    if (next === otherId) return true;
-    seen.add(next);
-    next = getProject(next)?.afterProjectId ?? null;
-  }
-  return false;
 }

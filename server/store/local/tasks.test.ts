@@ -68,6 +68,9 @@ describe("a new task", () => {
     expect(listTasks()).toHaveLength(3);
     expect(listTasks({ projectId }).map((task) => task.sortOrder)).toEqual([1, 2]);
     expect(listTasks({ projectId: null, areaId: null })).toHaveLength(1);
+
+    updateProject(projectId, { agent: "human" });
+    expect(created({ projectId, runIn: "terminal" })).toMatchObject({ agent: "human", runIn: null });
   });
 });
 

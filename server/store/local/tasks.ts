@@ -41,6 +41,7 @@ export function createTask(input: TaskInput): Task {
   const project = input.projectId ? getProject(input.projectId) : null;
   const areaId = input.areaId ?? project?.areaId ?? null;
   const projectId = input.projectId ?? null;
+  const agent = input.agent ?? project?.agent ?? null;
   const stamp = nowStamp();
   const id = db().insert("tasks", {
     key: nextKey(areaId),
@@ -57,8 +58,8 @@ export function createTask(input: TaskInput): Task {
     labels: JSON.stringify(input.labels ?? []),
     done_when: JSON.stringify(cleanDoneWhen(input.doneWhen ?? [])),
     needs: JSON.stringify(cleanNeeds(input.needs ?? [])),
-    agent: input.agent ?? project?.agent ?? null,
-    run_in: input.agent === "human" ? null : (input.runIn ?? null),
+    agent,
+    run_in: agent === "human" ? null : (input.runIn ?? null),
     sort_order: nextSortOrder(projectId),
     created_at: stamp,
     updated_at: stamp,
