@@ -65,3 +65,34 @@ test("an agent connects with exactly the copied configuration, until there is a 
   await toast(page, "New token made");
   await expect(connect()).rejects.toThrow();
 });
+
+test("work days are saved press by press, and an emptied time is not", async () => {
+  const app = await startApp({ seed: "empty" });
+  const page = await app.open("/settings/planning");
+  await press(page, "Sat");
+  await press(page, "Sun");
+  const start = page.getByLabel("Start of focus time");
+  await start.fill("");
+  await page.getByLabel("End of focus time").fill("18");
+  expect(await start.inputValue()).toBe("09:00");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => told(app, "get_settings")).toContain("Work hours: 09:00–18:00");
+  expect(await told(app, "get_settings")).toContain("Work days: mon, tue, wed, thu, fri, sat, sun");
+});
+
+test("a language chosen in one window turns the others too, around what is being typed there", async () => {
+  const app = await startApp({ seed: "empty" });
+  const page = await app.open("/settings/preferences");
+  await page.getByLabel("New preference").fill("No calls on Friday");
+  const other = await page.context().newPage();
+  await other.goto("/settings/appearance");
+  await press(other, "Polski");
+  await other.getByRole("heading", { name: "Wygląd" }).waitFor();
+
+  await app.actions.createTaskAction({ title: "Seen by every window" });
+  await page.evaluate(() => document.dispatchEvent(new Event("visibilitychange")));
+  await page.getByRole("heading", { name: "Jak pracujesz" }).waitFor();
+  expect(await page.evaluate(() => (document.activeElement as HTMLTextAreaElement).value)).toBe(
+    "No calls on Friday",
+  );
+});

@@ -31,6 +31,12 @@ test("preferences are added, changed and removed together, none twice", async ()
     kept: ["deep work before noon", "CAFE"],
   });
   expect(await texts()).toEqual(["Time and schedule: Deep work before noon", "Coffee: Café", "Coffee: Cafe"]);
+
+  const coffee = result.added.map(({ id }) => id);
+  await edit({ change: [{ id: coffee[0], topic: "COFFEE" }] });
+  expect((await texts())[1]).toBe("Coffee: Café");
+  await edit({ change: coffee.map((id) => ({ id, topic: "COFFEE" })) });
+  expect((await texts())[1]).toBe("COFFEE: Café");
 });
 
 test("an edit with one fault changes nothing", async () => {

@@ -46,7 +46,9 @@ export async function editPreferences(
 
 function checked({ add = [], change = [], remove = [] }: PreferenceEdit, saved: readonly Preference[]) {
   checkForm({ add, change, remove }, saved);
-  const { topicOf, textOf } = cleaners(saved);
+  // Who renames all of a topic may want nothing but other letters in its name.
+  const moving = new Set(change.filter(({ topic, text }) => topic && text === undefined).map(({ id }) => id));
+  const { topicOf, textOf } = cleaners(saved.filter(({ id }) => !moving.has(id)));
   const before = new Map<unknown, Preference>(saved.map((preference) => [preference.id, preference]));
 
   const after = new Map(before);

@@ -7,6 +7,7 @@ import { actions } from "../actions.ts";
 import { useAction, useOptimisticList } from "../shell/action.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { useDraft } from "../tasks/kept-text.ts";
+import { isEnter } from "../tasks/text-fields.tsx";
 import { SettingsRow, SettingsSection } from "./blocks.tsx";
 
 export function PlanningSettings({ settings }: { settings: Settings }) {
@@ -58,7 +59,7 @@ function TimeField({ label, name, settings }: TimeFieldProps) {
         if (text === stored) runSaving(() => save(stored));
         leave();
       }}
-      onKeyDown={(event) => event.key === "Enter" && event.currentTarget.blur()}
+      onKeyDown={(event) => isEnter(event) && event.currentTarget.blur()}
     />
   );
 }

@@ -18,7 +18,7 @@ import { useTranslation } from "../shell/language.tsx";
 import { Picker } from "../shell/picker.tsx";
 import { Button, cx } from "../shell/ui.tsx";
 import { useAddition, useDraft } from "../tasks/kept-text.ts";
-import { GrowingText, Remove } from "../tasks/text-fields.tsx";
+import { GrowingText, isEnter, Remove } from "../tasks/text-fields.tsx";
 import { SettingsNote, SettingsSection } from "./blocks.tsx";
 
 /** A text that is edited where it stands: only then it looks like a field. */
@@ -27,7 +27,9 @@ const IN_PLACE = "field h-auto border-transparent py-0.5 hover:border-line2 focu
 export function PreferencesSettings({ preferences }: { preferences: Preference[] }) {
   const t = useTranslation();
   const topics = [...new Set(preferences.map(({ topic }) => topic))];
-  const [topic, setTopic] = useState(topics[0] ?? SUGGESTED_TOPICS[0]!.name);
+  const [chosen, setChosen] = useState(topics[0] ?? SUGGESTED_TOPICS[0]!.name);
+  const known = [...topics, ...SUGGESTED_TOPICS.map(({ name }) => name)];
+  const topic = known.find((name) => sameTopic(name, chosen)) ?? chosen;
   return (
     <>
       <SettingsSection
@@ -49,7 +51,7 @@ export function PreferencesSettings({ preferences }: { preferences: Preference[]
               <TopicRow
                 topic={shown}
                 ids={inTopic.map(({ id }) => id)}
-                onRename={(name) => shown === topic && setTopic(name)}
+                onRename={(name) => shown === topic && setChosen(name)}
               />
               {inTopic.map((preference) => (
                 <PreferenceRow key={preference.id} preference={preference} />
@@ -58,7 +60,7 @@ export function PreferencesSettings({ preferences }: { preferences: Preference[]
           );
         })}
       </SettingsSection>
-      <AddPreference topics={topics} topic={topic} onTopic={setTopic} />
+      <AddPreference topics={topics} topic={topic} onTopic={setChosen} />
     </>
   );
 }
@@ -95,7 +97,7 @@ function TopicRow({ topic, ids, onRename }: TopicProps) {
         onKeyDown={(event) => {
           // The field has to know that nothing is typed any more before it is left.
           if (event.key === "Escape") flushSync(() => write(null));
-          if (event.key === "Escape" || event.key === "Enter") event.currentTarget.blur();
+          if (event.key === "Escape" || isEnter(event)) event.currentTarget.blur();
         }}
       />
       {hint && <span className="min-w-0 flex-1 truncate text-caption text-mut2">{t(hint)}</span>}

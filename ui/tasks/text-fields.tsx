@@ -10,7 +10,7 @@ type TextProps = {
   className?: string;
 };
 
-const isEnter = (event: KeyboardEvent) => event.key === "Enter" && !event.nativeEvent.isComposing;
+export const isEnter = (event: KeyboardEvent) => event.key === "Enter" && !event.nativeEvent.isComposing;
 
 type GrowingProps = TextProps & {
   leave?: () => void;

@@ -140,3 +140,16 @@ test("settings that make no sense are refused whole", async () => {
   expect(await actions.updateSettingsAction({ workDays: [] })).toMatchObject({ ok: true });
   expect((await store.getSettings()).workDays).toEqual([]);
 });
+
+test("starting over and putting back refuse what they don't know", async () => {
+  await task("Kept");
+  expect(await actions.resetDataAction("all" as "empty")).toEqual({
+    ok: false,
+    error: "Pick the sample data or an empty start.",
+  });
+  for (const id of [7 as unknown as string, "ombrisk.db", "ombrisk-before-empty-20260101-120000.db"]) {
+    expect(await actions.restoreCopyAction(id)).toMatchObject({ error: "That copy isn't there any more." });
+  }
+  expect(await actions.deleteCopyAction("ombrisk.db")).toMatchObject({ ok: false });
+  expect(await store.listTasks()).toHaveLength(1);
+});
