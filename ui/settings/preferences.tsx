@@ -47,7 +47,7 @@ export function PreferencesSettings({ preferences }: { preferences: Preference[]
         {topics.map((shown) => {
           const inTopic = preferences.filter((preference) => preference.topic === shown);
           return (
-            <div key={shown} className="grid grid-cols-1 gap-1 px-1.5 py-2.5">
+            <div key={shown} className="grid grid-cols-1 gap-1 px-[5px] py-2.5">
               <TopicRow
                 topic={shown}
                 ids={inTopic.map(({ id }) => id)}
@@ -135,7 +135,7 @@ function PreferenceRow({ preference: { id, text, source, updatedAt } }: { prefer
           className={cx(IN_PLACE, "min-w-0 flex-1")}
         />
         <span
-          className="hint py-[3px] leading-5 max-sm:px-2.5 max-sm:py-0"
+          className="hint py-[3px] leading-5 max-sm:px-[11px] max-sm:py-0"
           title={updatedAt.replace("T", " ")}
         >
           {writer}
