@@ -3,7 +3,9 @@ import { shellData } from "../../server/app/data/shell.ts";
 import { db } from "../../server/store/db.ts";
 import type { Measurements } from "../bench.ts";
 
-const measurements: Measurements = (app) => {
+const measurements: Measurements = async (app) => {
+  const page = await app.open("/today");
+  const painted = () => page.evaluate(() => new Promise(requestAnimationFrame));
   const answer = (path: string) => async () => (await app.request(path)).text();
   const rows = () => db().all("SELECT status, area_id, project_id, due_date, planned_date FROM tasks");
   return [
@@ -16,6 +18,21 @@ const measurements: Measurements = (app) => {
         await shellData();
       },
       least: rows,
+    },
+    {
+      name: "the command palette opens and closes",
+      run: async () => {
+        for (const _ of ["open", "close"]) {
+          await page.keyboard.press("Control+k");
+          await painted();
+        }
+      },
+      least: async () => {
+        for (const _ of ["open", "close"]) {
+          await page.keyboard.press("Shift");
+          await painted();
+        }
+      },
     },
     { name: "the command palette's tasks", run: answer("/api/palette"), least: answer("/api/health") },
   ];

@@ -146,19 +146,19 @@ function moveFocus(layer: Layer, event: KeyboardEvent) {
       "a[href], button, input, select, textarea, summary, [tabindex], [contenteditable]",
     ),
   ].filter(
-    (stop) =>
-      (stop.tabIndex >= 0 || stop.isContentEditable) &&
-      !stop.matches(":disabled") &&
-      stop.checkVisibility({ visibilityProperty: true }),
+    (stop) => (stop.tabIndex >= 0 || stop.isContentEditable) && !stop.matches(":disabled") && isInSight(stop),
   );
   if (stops.length === 0 && !layer.modal) return;
   if (event.shiftKey) stops.reverse();
   const ahead = event.shiftKey ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
   if (inside && stops.some((stop) => from.compareDocumentPosition(stop) & ahead)) return;
   event.preventDefault();
-  const opener = inside && !layer.modal && layer.openers.find((element) => element.isConnected);
+  const opener = inside && !layer.modal && layer.openers.find(isInSight);
   (opener || stops[0] || panel).focus();
 }
+
+/** An opener may be gone by now, or hidden with the drawer that it stands in. */
+const isInSight = (element: Element) => element.checkVisibility({ visibilityProperty: true });
 
 function focused(): HTMLElement[] {
   const element = document.activeElement;
@@ -193,7 +193,7 @@ export function useLayer(options: LayerOptions, onClose: (cause: Cause, event: E
       // Once the page is redrawn: what opens in place of this layer may have taken the focus.
       queueMicrotask(() => {
         if (document.activeElement !== document.body) return;
-        openers.find((element) => element.isConnected)?.focus({ preventScroll: true });
+        openers.find(isInSight)?.focus({ preventScroll: true });
       });
     };
   }, [panel, trigger, modal, openers]);
