@@ -168,3 +168,16 @@ test("the command palette opens at once, however many tasks it then finds", asyn
   await page.keyboard.press("Enter");
   await page.waitForURL("**/inbox?task=DEV-9999");
 });
+
+test("a new computer is asked once whether to go on without an account", async () => {
+  const fresh = await startApp({ seed: "empty", device: { withoutAccount: false } });
+  const page = await fresh.open("/");
+  expect(new URL(page.url()).pathname).toBe("/login");
+  // The form works before any script has loaded.
+  await page.route("**/*.js", (route) => route.abort());
+  await page.reload();
+  await page.getByRole("button", { name: "Continue without an account" }).click();
+  await page.waitForURL("**/today");
+  await page.goto("/inbox");
+  await sidebar(page).getByRole("link", { name: "Inbox" }).waitFor();
+});

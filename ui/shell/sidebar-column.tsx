@@ -62,6 +62,13 @@ export function SidebarColumn({ menuOpen, onLeave, children }: ColumnProps) {
   const [drawer, setDrawer] = useState(false);
   const [peek, setPeek] = useState(false);
 
+  useEffect(() => {
+    // React takes the column over as the server drew it, not as the script behind it has changed it since.
+    const { width, hidden } = readSidebarState();
+    column.current!.style.setProperty("--width", `${width}px`);
+    column.current!.classList.toggle("hides", hidden);
+  }, []);
+
   useShellEvent("ombrisk:menu", () => setDrawer(!drawer));
   const leave = () => {
     setDrawer(false);

@@ -9,7 +9,8 @@ import { continueWithoutAccountAction } from "./actions.ts";
 
 export async function generateMetadata(): Promise<Metadata> {
   const t = await getTranslation();
-  return { title: t("Sign in · Tavrenly") };
+  // Without page scripts the browser sends the form itself, and names this origin only where a referrer may.
+  return { title: t("Sign in · Tavrenly"), referrer: "same-origin" };
 }
 
 export default async function LoginPage() {
