@@ -82,12 +82,11 @@ export function resetLocal(mode: "sample" | "empty"): void {
 
 /** Brings a copy's plan back, with its folders on this computer. The present plan stays as a copy. */
 export function restoreLocal(id: string): void {
-  const file = join(folder(), id);
-  if (!COPY_NAME.test(id) || !existsSync(file)) throw new Error(GONE);
+  if (!copyNames().includes(id)) throw new Error(GONE);
   const connection = db();
   const ids = planIds(connection);
   makeLocalCopy(connection, "restore", id);
-  connection.run("ATTACH ? AS kept", file);
+  connection.run("ATTACH ? AS kept", join(folder(), id));
   try {
     connection.transaction(() => {
       emptyPlan(connection);
