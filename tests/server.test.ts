@@ -27,7 +27,9 @@ test("a request reaches the guard with its host and path as they were sent", asy
   };
   expect(await status("/api/health")).toBe(200);
   expect(await status("/api/health", "127.0.0.1.example.com")).toBe(403);
-  expect([401, 308]).not.toContain(await status("/api/mcp/"));
+  // Agents bring a token instead of the window's key: it is the endpoint that asks for it.
+  const agent = await fetch(`${app.url}/api/mcp/`, { redirect: "manual" });
+  expect(agent.headers.get("www-authenticate")).toBe("Bearer");
   expect([await status("/api/mcp/x"), await status("/sw.js/x"), await status("/brand")]).toEqual([
     401, 401, 401,
   ]);
