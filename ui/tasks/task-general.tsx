@@ -1,5 +1,5 @@
 import { type ComponentProps, type ReactNode, useId } from "react";
-import { dueInfo, parseLocal, timeOf } from "../../server/domain/dates.ts";
+import { dueInfo } from "../../server/domain/dates.ts";
 import {
   DOER_LABEL,
   PRIORITY_LABEL,
@@ -7,13 +7,13 @@ import {
   REPEATS,
   STATUS_LABEL,
 } from "../../server/domain/labels.ts";
-import type { Translator } from "../../server/domain/translate.ts";
 import type { Doer, Priority, Project, Repeat, Task, TaskStatus } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useOptimisticList } from "../shell/action.ts";
 import { AgentIcon, AreaMark, Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { cx, Menu, type MenuItem } from "../shell/ui.tsx";
+import { dayAndTime } from "./chips.tsx";
 import { DateField } from "./date-picker.tsx";
 import { useAddition } from "./kept-text.ts";
 import type { PartProps } from "./task-detail.tsx";
@@ -180,9 +180,6 @@ export function GeneralFields({ task, ctx, action }: PartProps) {
   );
 }
 
-const dayAndTime = (date: string, t: Translator) =>
-  t.date(parseLocal(date), timeOf(date) ? "EEE d MMM, HH:mm" : "EEE d MMM");
-
 function FieldRow({ label, children }: { label: string; children: ReactNode }) {
   const id = useId();
   return (
@@ -245,7 +242,11 @@ function DueValue({ due, ...rest }: ComponentProps<"button"> & { due: string | n
 
 function DoerIcon({ doer }: { doer: Doer | null | undefined }) {
   if (doer === "human") return <Icon name="user" size={14} />;
-  return doer ? <AgentIcon agent={doer} size={13} /> : <Icon name="terminal" size={14} />;
+  return doer ? (
+    <AgentIcon agent={doer} size={13} style={{ color: `var(--${doer})` }} />
+  ) : (
+    <Icon name="terminal" size={14} />
+  );
 }
 
 type DoneByProps = {
