@@ -8,9 +8,10 @@ import {
   type ViewUpdate,
   WidgetType,
 } from "@codemirror/view";
-import type { SyntaxNode } from "@lezer/common";
 
 /* Markdown that shows its marks only where it is being written. */
+
+type SyntaxNode = ReturnType<ReturnType<typeof syntaxTree>["resolveInner"]>;
 
 class Bullet extends WidgetType {
   override toDOM() {
