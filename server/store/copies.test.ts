@@ -55,6 +55,9 @@ test("starting over keeps what was there, with its folders", () => {
   expect(projectFolder("ombrisk")).toBe(folder);
   expect(createTask({ title: "Next", areaId: "work" }).key).toBe("WRK-37");
   expect(db().all("PRAGMA foreign_key_check")).toEqual([]);
+
+  resetLocal("sample");
+  expect(db().all("SELECT text FROM preferences")).toHaveLength(5);
 });
 
 test("ten copies stay, and a restore spares the one it reads", () => {

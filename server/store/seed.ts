@@ -93,7 +93,12 @@ function seedSample(connection: Connection, now: Date): void {
 
   for (const session of SESSIONS) seedSession(connection, session, taskIds.get(session.task)!, ago);
 
+  // They outlive a plan: the samples of an earlier one may still be there.
+  const saved = new Set(
+    connection.all<{ text: string }>("SELECT text FROM preferences").map(({ text }) => text),
+  );
   for (const [topic, source, text] of PREFERENCES) {
+    if (saved.has(text)) continue;
     connection.insert("preferences", { topic, source, text, updated_at: ago(0) });
   }
 }

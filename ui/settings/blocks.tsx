@@ -65,6 +65,7 @@ export function SettingsShell({ menu, children }: { menu: SettingsGroup[]; child
                   key={id}
                   ref={id === section ? current : undefined}
                   href={`/settings/${id}`}
+                  prefetch={false}
                   className="side-row"
                   aria-current={id === section ? "page" : undefined}
                 >

@@ -56,8 +56,10 @@ export function copyContents(counts: DataSummary, t: Translator): string {
 
 const copyTime = ({ at }: DataCopy, { language }: Translator) => `${fmtShort(at, language)}, ${fmtTime(at)}`;
 
-/** A step that replaces or deletes data, with what the user is asked first. */
-type Step = {
+/** What the user is about to do. */
+type Step = { kind: "sample" | "empty" } | { kind: "restore" | "delete"; copy: DataCopy };
+
+type Question = {
   title: string;
   text: string;
   confirmLabel: string;
@@ -68,49 +70,53 @@ type Step = {
   done?: string;
 };
 
+/** What is asked first, with the plan as it is now. */
+function questionOf(step: Step, summary: DataSummary, t: Translator): Question {
+  const holdsData = summary.tasks + summary.projects + summary.events > 0;
+  const held = copyContents(summary, t);
+  if (!("copy" in step)) {
+    const { title, confirmLabel, replaces, begins, done } = START_OVER[step.kind];
+    return {
+      title: t(title),
+      text: holdsData ? t(replaces, [held]) : t(begins),
+      confirmLabel: t(confirmLabel),
+      danger: true,
+      typed: holdsData ? t("delete") : undefined,
+      act: () => actions.resetDataAction(step.kind),
+      done,
+    };
+  }
+  const { id } = step.copy;
+  const copy = [copyTime(step.copy, t), copyContents(step.copy, t)];
+  if (step.kind === "delete") {
+    return {
+      title: t("Delete this copy?"),
+      text: t("The copy from {0} ({1}) is deleted for good.", copy),
+      confirmLabel: t("Delete copy"),
+      danger: true,
+      act: () => actions.deleteCopyAction(id),
+    };
+  }
+  const replaces = t("It replaces what's in this computer's data now ({0}) with the copy from {1} ({2}).", [
+    held,
+    ...copy,
+  ]);
+  const isKept = t("What's there now is kept as a copy first, so this can be undone the same way.");
+  return {
+    title: t("Put this copy back?"),
+    text: holdsData ? `${replaces} ${isKept}` : replaces,
+    confirmLabel: t("Put back"),
+    act: () => actions.restoreCopyAction(id),
+  };
+}
+
 type Props = { sessionsCount: number; summary: DataSummary; copies: DataCopy[] };
 
 export function DataSettings({ sessionsCount, summary, copies }: Props) {
   const t = useTranslation();
   const { pending, run } = useAction();
   const [step, setStep] = useState<Step | null>(null);
-  const holdsData = summary.tasks + summary.projects + summary.events > 0;
-  const held = copyContents(summary, t);
-
-  const startOver = (kind: keyof typeof START_OVER): Step => {
-    const { title, confirmLabel, replaces, begins, done } = START_OVER[kind];
-    return {
-      title: t(title),
-      confirmLabel: t(confirmLabel),
-      text: holdsData ? t(replaces, [held]) : t(begins),
-      danger: true,
-      typed: holdsData ? t("delete") : undefined,
-      act: () => actions.resetDataAction(kind),
-      done,
-    };
-  };
-  const putBack = (copy: DataCopy): Step => ({
-    title: t("Put this copy back?"),
-    confirmLabel: t("Put back"),
-    text: [
-      t("It replaces what's in this computer's data now ({0}) with the copy from {1} ({2}).", [
-        held,
-        copyTime(copy, t),
-        copyContents(copy, t),
-      ]),
-      holdsData && t("What's there now is kept as a copy first, so this can be undone the same way."),
-    ]
-      .filter(Boolean)
-      .join(" "),
-    act: () => actions.restoreCopyAction(copy.id),
-  });
-  const deleteCopy = (copy: DataCopy): Step => ({
-    title: t("Delete this copy?"),
-    confirmLabel: t("Delete copy"),
-    danger: true,
-    text: t("The copy from {0} ({1}) is deleted for good.", [copyTime(copy, t), copyContents(copy, t)]),
-    act: () => actions.deleteCopyAction(copy.id),
-  });
+  const question = step && questionOf(step, summary, t);
 
   return (
     <>
@@ -120,10 +126,10 @@ export function DataSettings({ sessionsCount, summary, copies }: Props) {
         ])}
       >
         <SettingsRow label={t("Reset")}>
-          <Button disabled={pending} onClick={() => setStep(startOver("sample"))}>
+          <Button disabled={pending} onClick={() => setStep({ kind: "sample" })}>
             {t("Load sample data")}
           </Button>
-          <Button disabled={pending} onClick={() => setStep(startOver("empty"))}>
+          <Button disabled={pending} onClick={() => setStep({ kind: "empty" })}>
             {t("Start empty")}
           </Button>
         </SettingsRow>
@@ -140,14 +146,14 @@ export function DataSettings({ sessionsCount, summary, copies }: Props) {
               <span className="min-w-0 flex-1">
                 {t(COPY_REASON_LABEL[copy.reason])}: {copyContents(copy, t)}
               </span>
-              <Button disabled={pending} onClick={() => setStep(putBack(copy))}>
+              <Button disabled={pending} onClick={() => setStep({ kind: "restore", copy })}>
                 {t("Put back")}
               </Button>
               <Button
                 variant="ghost"
                 disabled={pending}
                 aria-label={t("Delete the copy from {0}", [copyTime(copy, t)])}
-                onClick={() => setStep(deleteCopy(copy))}
+                onClick={() => setStep({ kind: "delete", copy })}
               >
                 {t("Delete")}
               </Button>
@@ -155,19 +161,19 @@ export function DataSettings({ sessionsCount, summary, copies }: Props) {
           ))}
         </SettingsSection>
       )}
-      {step && (
+      {question && (
         <ConfirmDialog
-          title={step.title}
-          confirmLabel={step.confirmLabel}
-          danger={step.danger}
-          typed={step.typed}
+          title={question.title}
+          confirmLabel={question.confirmLabel}
+          danger={question.danger}
+          typed={question.typed}
           onCancel={() => setStep(null)}
           onConfirm={() => {
             setStep(null);
-            run(step.act, step.done);
+            run(question.act, question.done);
           }}
         >
-          {step.text}
+          {question.text}
         </ConfirmDialog>
       )}
     </>

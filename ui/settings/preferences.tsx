@@ -44,21 +44,23 @@ export function PreferencesSettings({ preferences }: { preferences: Preference[]
             )}
           </SettingsNote>
         )}
-        {topics.map((shown) => {
-          const inTopic = preferences.filter((preference) => preference.topic === shown);
-          return (
-            <div key={shown} className="grid grid-cols-1 gap-1 px-[5px] py-2.5">
-              <TopicRow
-                topic={shown}
-                ids={inTopic.map(({ id }) => id)}
-                onRename={(name) => shown === topic && setChosen(name)}
-              />
-              {inTopic.map((preference) => (
-                <PreferenceRow key={preference.id} preference={preference} />
-              ))}
-            </div>
-          );
-        })}
+        {topics.length > 0 && (
+          // One list for all topics: a text that is being edited stays when its topic gets another name.
+          <div className="grid grid-cols-1 gap-1 px-[5px] py-2.5">
+            {topics.flatMap((shown) => {
+              const inTopic = preferences.filter((preference) => preference.topic === shown);
+              return [
+                <TopicRow
+                  key={shown}
+                  topic={shown}
+                  ids={inTopic.map(({ id }) => id)}
+                  onRename={(name) => shown === topic && setChosen(name)}
+                />,
+                ...inTopic.map((preference) => <PreferenceRow key={preference.id} preference={preference} />),
+              ];
+            })}
+          </div>
+        )}
       </SettingsSection>
       <AddPreference topics={topics} topic={topic} onTopic={setChosen} />
     </>
@@ -83,7 +85,7 @@ function TopicRow({ topic, ids, onRename }: TopicProps) {
     },
   );
   return (
-    <div className="flex items-baseline gap-2">
+    <div className="not-first:-mx-[5px] not-first:mt-1.5 flex items-baseline gap-2 not-first:border-line not-first:border-t not-first:px-[5px] not-first:pt-2.5">
       <input
         className={cx(IN_PLACE, "w-auto max-w-full font-medium text-fg [field-sizing:content]")}
         aria-label={t("Rename the topic {0}", [topic])}
