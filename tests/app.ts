@@ -183,11 +183,15 @@ async function stop(server: ChildProcess) {
   await exit;
 }
 
-/** Waits until the page has taken over from the server's markup: what is clicked from then on counts. */
+/**
+ * Waits until the page has taken over from the server's markup: what is clicked from then on counts. A planner page
+ * hears keys too by the time it has asked for the state.
+ */
 async function answersInput(page: Page) {
-  await page.waitForFunction(
-    () =>
-      !document.querySelector("script[src*='/_next/']") ||
-      Object.keys(document).some((key) => key.startsWith("__reactContainer")),
-  );
+  await page.waitForFunction(() => {
+    if (!document.querySelector("script[src*='/_next/']")) return true;
+    if (!Object.keys(document).some((key) => key.startsWith("__reactContainer"))) return false;
+    const asked = performance.getEntriesByType("resource").some(({ name }) => name.endsWith("/api/state"));
+    return asked || !document.querySelector(".frame");
+  });
 }

@@ -204,12 +204,17 @@ test("an unanswered request offers another computer, and older ones stay away on
         expiresAt: new Date(Date.now() + minutes * 60_000).toISOString(),
       });
       const requests = [request("c", "start", 8), request("b", "start", 7), request("a", "resume", 7)];
-      (window as unknown as { publishLaunchState: (state: object) => void }).publishLaunchState({ requests });
+      const { publishComputers, publishLaunchState } = window as unknown as Record<
+        string,
+        (of: object) => void
+      >;
+      publishComputers!([{ id: "atlas", lastSeenAt: null }]);
+      publishLaunchState!({ requests });
     }, minutes);
   const chip = page.getByRole("status");
 
   await publish(10);
-  expect(await chip.textContent()).toBe("Waiting for Atlas…");
+  expect(await chip.textContent()).toBe("Waiting for Atlas… (offline)");
   expect(await chip.getByRole("button").count()).toBe(0);
   await publish(-1);
   expect(await chip.textContent()).toBe("Expired: Atlas didn't answerTry another computer");

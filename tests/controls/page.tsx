@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from "react";
 import { createRoot } from "react-dom/client";
 import { ConfirmDialog, Dialog } from "../../ui/shell/dialog.tsx";
-import { publishLaunchState } from "../../ui/shell/launch-state.ts";
+import { publishComputers, publishLaunchState } from "../../ui/shell/launch-state.ts";
 import { Picker } from "../../ui/shell/picker.tsx";
 import { Popover, PopoverItem, usePopover } from "../../ui/shell/popover.tsx";
 import { RequestStatus } from "../../ui/shell/request-chip.tsx";
@@ -110,6 +110,6 @@ function Page() {
   );
 }
 
-Object.assign(window, { publishLaunchState });
+Object.assign(window, { publishComputers, publishLaunchState });
 document.documentElement.dataset.theme = "dark";
 createRoot(document.querySelector("#page")!).render(<Page />);

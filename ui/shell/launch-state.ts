@@ -53,7 +53,7 @@ export function noteSentRequest(view: LaunchRequestView): void {
   pollLaunchState();
 }
 
-export const pollLaunchState = () => send("tavrenly:poll-state");
+const pollLaunchState = () => send("tavrenly:poll-state");
 
 export function publishComputers(computers: Device[]): void {
   if (computers !== state.computers) change({ computers });

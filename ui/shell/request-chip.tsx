@@ -81,7 +81,7 @@ type ChipProps = {
 };
 
 /** How a request to another computer stands. */
-export function RequestChip({ request, now, computer, link = true, className, onClose }: ChipProps) {
+function RequestChip({ request, now, computer, link = true, className, onClose }: ChipProps) {
   const t = useTranslation();
   const { kind, taskId, agent, deviceId, sessionId } = request;
   const status = statusAt(request, now);

@@ -14,9 +14,6 @@ import type { Selection } from "./sidebar-order.ts";
 import { ThemeToggle } from "./theme.tsx";
 import { IconButton } from "./ui.tsx";
 
-/** Quick add, with what the page makes new tasks start with. */
-export const openQuickAdd = () => send("ombrisk:new");
-
 const COUNTS: Record<string, keyof SidebarCounts> = {
   "/inbox": "inbox",
   "/today": "today",
@@ -48,7 +45,7 @@ export function Sidebar({ areas, projects, counts, usage }: ShellData) {
           className="size-side border border-line2"
           label={t("New task (C)")}
           data-closes-drawer
-          onClick={openQuickAdd}
+          onClick={() => send("ombrisk:new")}
         >
           <Icon name="pen" />
         </IconButton>
