@@ -67,7 +67,7 @@ function TimeField({ label, name, settings }: TimeFieldProps) {
 /** From Monday, which counts as 1. */
 const DAYS = ["Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"];
 
-export const withDay = (days: readonly number[], day: number) =>
+const withDay = (days: readonly number[], day: number) =>
   days.includes(day) ? days.filter((other) => other !== day) : [...days, day].sort();
 
 const sent = (_: number[], days: number[]) => days;
