@@ -5,6 +5,7 @@ const measurements: Measurements = (app) => {
   const empty = page("/inbox");
   return [
     { name: "Today", run: page("/today"), least: empty },
+    { name: "a week", run: page("/calendar/week"), least: empty },
     { name: "an area with 2,000 tasks", run: page("/area/work"), least: empty },
   ];
 };

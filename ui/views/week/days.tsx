@@ -143,7 +143,7 @@ export const DayHeads = memo(function DayHeads({
             key={day}
             title={t("New task on {0}", [fmtDay(day, t.language)])}
             className={cx(
-              "flex h-9 items-center gap-1.25 overflow-hidden whitespace-nowrap border-line border-l pr-1.5 pl-2 text-caption",
+              "flex h-9 items-center gap-1 overflow-hidden whitespace-nowrap border-line border-l pr-1 pl-2 text-caption",
               missed ? "text-dim" : "text-mut",
               day === hovered ? "bg-hover" : "hover:bg-hover",
             )}
@@ -158,11 +158,18 @@ export const DayHeads = memo(function DayHeads({
                 <span
                   data-item
                   title={tasks.map(taskName).join("\n")}
-                  className={cx("due ml-auto", late && "overdue")}
+                  className={cx("due ml-auto gap-1", late && "overdue")}
                 >
                   <Icon name="flag" size={12} strokeWidth={2} />
                   <span className="@max-2xl/view:hidden">
-                    {missed ? t("{0} missed", [tasks.length]) : (time ?? tasks.length)}
+                    {missed ? (
+                      <>
+                        <span className="@max-[880px]/view:hidden">{t("{0} missed", [tasks.length])}</span>
+                        <span className="@min-[880px]/view:hidden">{tasks.length}</span>
+                      </>
+                    ) : (
+                      (time ?? tasks.length)
+                    )}
                   </span>
                 </span>
               )

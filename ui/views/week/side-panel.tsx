@@ -42,7 +42,7 @@ export const SidePanel = memo(function SidePanel(props: PanelProps) {
     <aside
       aria-label={tab === "tasks" ? t("Tasks to place") : t("Auto-plan")}
       className={cx(
-        "panel narrow max-md:static max-md:z-auto max-md:flex-none max-md:border-t",
+        "panel narrow border-line max-md:static max-md:z-auto max-md:flex-none max-md:border-t",
         // The details stand in its place.
         props.selectedId !== undefined && "md:hidden",
       )}

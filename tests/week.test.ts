@@ -1,0 +1,128 @@
+import type { Page } from "playwright-core";
+import { beforeAll, expect, test } from "vitest";
+import { weekOf } from "../server/app/data/week.ts";
+import { addDaysStr, todayStr } from "../server/domain/dates.ts";
+import type { TaskInput } from "../server/store/contract.ts";
+import { type App, startApp } from "./app.ts";
+
+/* Placing tasks with the pointer. The week is the next one, so that it looks the same on every day. */
+
+const days = weekOf(addDaysStr(todayStr(), 7));
+const [monday, tuesday, wednesday] = days as [string, string, string];
+
+let app: App;
+let page: Page;
+
+beforeAll(async () => {
+  app = await startApp({ seed: "empty" });
+});
+
+const add = (title: string, task: Partial<TaskInput> = {}) =>
+  app.actions.createTaskAction({ title, areaId: "work", ...task });
+
+const open = async (width = 1280) => {
+  page = await app.open(`/calendar/week?w=${monday}`, { width, height: 900 });
+};
+
+const day = (date: string) => page.locator(`[data-drop="grid"][data-day="${date}"]`);
+const block = (date: string, title: string) => day(date).locator("[data-block]", { hasText: title });
+const details = () => page.getByRole("complementary", { name: "Task details" });
+const toasts = () => page.getByRole("status").allTextContents();
+
+async function pointAt(date: string, time: number): Promise<[number, number]> {
+  const { x, y } = (await day(date).boundingBox())!;
+  return [x + 40, y + time * 44];
+}
+
+/** Takes hold of something, `down` pixels below its top, and keeps the button pressed. */
+async function drag(from: ReturnType<typeof block>, to: [number, number], down = 12) {
+  const { x, y } = (await from.boundingBox())!;
+  await page.mouse.move(x + 40, y + down);
+  await page.mouse.down();
+  await page.mouse.move(...to, { steps: 5 });
+}
+
+test("a task is put at an hour, made longer, and taken off its day again", async () => {
+  await add("Budget", { estimateMin: 300 });
+  await open();
+  await drag(page.getByRole("button", { name: "Budget" }), await pointAt(tuesday, 11.25));
+  await page.mouse.up();
+  await page.getByText("is planned for").waitFor();
+  expect(await block(tuesday, "Budget").getAttribute("title")).toContain("11:00–16:00");
+
+  const { height } = (await block(tuesday, "Budget").boundingBox())!;
+  await drag(block(tuesday, "Budget"), await pointAt(wednesday, 17.1), height - 2);
+  await page.mouse.up();
+  await page.getByText("finishes at 17:00 now").waitFor();
+
+  await drag(block(tuesday, "Budget"), [1200, 600]);
+  await page.getByText("Drop it here").waitFor();
+  await page.mouse.up();
+  await page.getByText("isn't planned for a day now").waitFor();
+  expect(await block(tuesday, "Budget").count()).toBe(0);
+  expect(await details().count()).toBe(0);
+});
+
+test("what is given up, dropped beside the week or moved by a finger stays where it was", async () => {
+  await add("Slides", { plannedDate: monday, plannedTime: "10:00", estimateMin: 60 });
+  await open();
+  const slides = block(monday, "Slides");
+
+  await drag(slides, await pointAt(tuesday, 12));
+  await page.keyboard.press("Escape");
+  await page.mouse.move(...(await pointAt(tuesday, 13)));
+  await page.mouse.up();
+
+  await drag(slides, [100, 500]);
+  await page.mouse.up();
+
+  const touch = await page.context().newCDPSession(page);
+  const finger = async (...way: number[]) => {
+    const { x, y } = (await slides.boundingBox())!;
+    const send = (
+      type: "touchStart" | "touchMove" | "touchEnd",
+      ...touchPoints: { x: number; y: number }[]
+    ) => touch.send("Input.dispatchTouchEvent", { type, touchPoints });
+    await send("touchStart", { x: x + 20, y: y + 20 });
+    for (const down of way) await send("touchMove", { x: x + 20, y: y + 20 + down });
+    await send("touchEnd");
+  };
+  expect(await details().count()).toBe(0);
+  await finger();
+  await details().waitFor();
+  await page.keyboard.press("Escape");
+  await finger(40, 80, 120);
+  expect([await toasts(), await details().count()]).toEqual([[], 0]);
+  expect(await slides.getAttribute("title")).toContain("10:00–11:00");
+});
+
+test("a refused change springs back and says why, once", async () => {
+  await add("Report", { plannedDate: monday, plannedTime: "14:00", estimateMin: 60 });
+  await open();
+  let answer = () => {};
+  const answered = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
+  await page.route("**/api/actions/*", async (route) => {
+    await answered;
+    await route.fulfill({ json: { ok: false, error: "Task not found" } });
+  });
+  await drag(block(monday, "Report"), await pointAt(wednesday, 9));
+  await page.mouse.up();
+  await block(wednesday, "Report").waitFor();
+  answer();
+  await block(monday, "Report").waitFor();
+  expect(await toasts()).toEqual(["Task not found"]);
+});
+
+test("a narrow screen shows the day that was chosen, and empty hours take a new task", async () => {
+  await open(700);
+  await page.getByRole("button", { name: /^Wednesday/ }).click();
+  await day(wednesday).waitFor();
+  expect(await day(monday).isVisible()).toBe(false);
+  expect(new URL(page.url()).searchParams.get("w")).toBe(wednesday);
+
+  await day(wednesday).click({ position: { x: 100, y: 9.7 * 44 } });
+  await page.getByRole("dialog").getByRole("button", { name: "Activity" }).click();
+  await page.getByText("09:30").first().waitFor();
+});
