@@ -4,6 +4,7 @@ import { Dialog } from "../shell/dialog.tsx";
 import { AreaMark, Icon, type IconName } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { Button, IconButton, Menu } from "../shell/ui.tsx";
+import { areaItems } from "./task-choices.tsx";
 
 const FINISH_KEY = /* not translated */ "Ctrl ↵";
 
@@ -86,14 +87,7 @@ function AreaMenu({ areas, areaId, onArea, noArea, chevron }: AreaMenuProps) {
           {chevron && <Icon name="chevronDown" size={12} />}
         </Button>
       }
-      items={[
-        { value: "", icon: <Icon name={noArea.icon} size={14} />, label: noArea.choice },
-        ...areas.map((offered) => ({
-          value: offered.id,
-          icon: <AreaMark area={offered} />,
-          label: offered.name,
-        })),
-      ]}
+      items={areaItems(areas, { icon: noArea.icon, label: noArea.choice })}
       onSelect={(id) => onArea(id || null)}
     />
   );

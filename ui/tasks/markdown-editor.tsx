@@ -1,14 +1,6 @@
 "use client";
 
-import {
-  type MouseEvent,
-  useEffect,
-  useEffectEvent,
-  useLayoutEffect,
-  useMemo,
-  useRef,
-  useState,
-} from "react";
+import { type MouseEvent, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
 import { useTranslation } from "../shell/language.tsx";
 import { Markdown } from "../shell/markdown.tsx";
 import { cx } from "../shell/ui.tsx";
@@ -21,14 +13,6 @@ let editing: Editing | undefined;
 async function loadEditor(): Promise<Editing> {
   editing ??= await import("./markdown-editing.ts");
   return editing;
-}
-
-/** For views that open a task's details: they then come with their editor in place. */
-export function useEditorAtHand(): void {
-  useEffect(() => {
-    const later = setTimeout(loadEditor, 500);
-    return () => clearTimeout(later);
-  }, []);
 }
 
 /** For pages that will show an editor: the first one ever takes longer than a frame to start. */

@@ -1,10 +1,11 @@
 import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL, DOER_LABEL, surfaceOf } from "../../server/domain/labels.ts";
 import type { Agent, Doer, Surface } from "../../server/domain/types.ts";
-import { AgentIcon, Icon, SurfaceIcon } from "../shell/icons.tsx";
+import { SurfaceIcon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { Menu } from "../shell/ui.tsx";
 import { Chip } from "./chips.tsx";
 import type { Choices, Values } from "./quick-add-values.ts";
+import { DoerIcon, doerItems } from "./task-choices.tsx";
 
 type AgentProps = { values: Values; choose: (choices: Choices) => void };
 
@@ -24,41 +25,22 @@ export function AgentChoices({ values, choose }: AgentProps) {
   );
 }
 
-const doerIcon = (doer: Doer | null) =>
-  !doer || doer === "human" ? (
-    <Icon name="user" size={14} />
-  ) : (
-    <AgentIcon agent={doer} className={doer === "claude" ? "text-claude" : "text-codex"} />
-  );
-
 function DoerMenu({ values: { doer, agent, project }, choose }: AgentProps) {
   const t = useTranslation();
   const name = t(DOER_LABEL[doer ?? agent ?? "human"]);
-  const usual = project?.agent;
   return (
     <Menu
       width={260}
       trigger={
         <Chip
-          icon={doerIcon(agent)}
+          icon={<DoerIcon doer={agent ?? "human"} />}
           aria-label={t("Done by: {0}", [name])}
           title={doer ? undefined : t("The project's default")}
         >
           {name}
         </Chip>
       }
-      items={[
-        { value: "human", icon: doerIcon("human"), label: t("You"), hint: t("No agent session") },
-        { value: "claude", icon: doerIcon("claude"), label: AGENT_LABEL.claude },
-        { value: "codex", icon: doerIcon("codex"), label: AGENT_LABEL.codex },
-        {
-          value: "",
-          icon: doerIcon(usual ?? "claude"),
-          label: usual
-            ? t("Project default, {0}", [t(DOER_LABEL[usual])])
-            : t("Default, {0}", [AGENT_LABEL.claude]),
-        },
-      ]}
+      items={doerItems(project, { doer: "claude", label: t("Default, {0}", [AGENT_LABEL.claude]) }, t)}
       onSelect={(chosen) =>
         choose({ agent: (chosen || null) as Doer | null, ...(chosen === "human" && { runIn: null }) })
       }

@@ -22,6 +22,7 @@ import {
   type Values,
   valuesOf,
 } from "./quick-add-values.ts";
+import { priorityItems, projectItems, statusItems } from "./task-choices.tsx";
 import { TitleLine } from "./title-line.tsx";
 
 type QuickAddDialogProps = {
@@ -166,7 +167,6 @@ const readLine = (parser: Parser, line: string, projects: readonly Project[]) =>
   parser.parseQuickAdd(line, new Date(), (word) => projectNamed(word, projects) !== undefined);
 
 const STATUSES: TaskStatus[] = ["backlog", "todo", "progress"];
-const PRIORITIES: Priority[] = [1, 2, 3, 4, 0];
 
 type TaskChipsProps = Pick<QuickAddDialogProps, "projects" | "draft" | "change"> & {
   values: Values;
@@ -182,11 +182,7 @@ function TaskChips({ projects, draft, values, change, choose }: TaskChipsProps) 
     <div className="chips">
       <Menu
         trigger={<Chip icon={<StatusIcon status={status} />}>{t(STATUS_LABEL[status])}</Chip>}
-        items={STATUSES.map((value) => ({
-          value,
-          icon: <StatusIcon status={value} />,
-          label: t(STATUS_LABEL[value]),
-        }))}
+        items={statusItems(STATUSES, t)}
         onSelect={(status) => choose({ status })}
       />
       <Menu
@@ -195,11 +191,7 @@ function TaskChips({ projects, draft, values, change, choose }: TaskChipsProps) 
             {t(PRIORITY_LABEL[priority])}
           </Chip>
         }
-        items={PRIORITIES.map((value) => ({
-          value: String(value),
-          icon: <PriorityIcon priority={value} />,
-          label: t(PRIORITY_LABEL[value]),
-        }))}
+        items={priorityItems(t)}
         onSelect={(priority) => choose({ priority: Number(priority) as Priority })}
       />
       <DateField
@@ -227,14 +219,7 @@ function TaskChips({ projects, draft, values, change, choose }: TaskChipsProps) 
             {project?.name ?? t("Project")}
           </Chip>
         }
-        items={[
-          { value: "", icon: <Icon name="x" size={14} />, label: t("No project") },
-          ...offered.map(({ id, name }) => ({
-            value: id,
-            icon: <Icon name="layers" size={14} />,
-            label: name,
-          })),
-        ]}
+        items={projectItems(offered, t)}
         onSelect={(id) => choose(inProject(projects.find((chosen) => chosen.id === id)))}
       />
       {!project && relatedProjectId && (

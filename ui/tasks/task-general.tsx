@@ -10,12 +10,13 @@ import {
 import type { Doer, Priority, Project, Repeat, Task, TaskStatus } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useOptimisticList } from "../shell/action.ts";
-import { AgentIcon, AreaMark, Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
+import { AreaMark, Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { cx, Menu, type MenuItem } from "../shell/ui.tsx";
 import { dayAndTime } from "./chips.tsx";
 import { DateField } from "./date-picker.tsx";
 import { useAddition } from "./kept-text.ts";
+import { areaItems, DoerIcon, doerItems, priorityItems, projectItems, statusItems } from "./task-choices.tsx";
 import type { PartProps } from "./task-detail.tsx";
 import {
   doneBy,
@@ -31,7 +32,6 @@ import {
 import { AddField } from "./text-fields.tsx";
 
 const STATUSES = Object.keys(STATUS_LABEL) as TaskStatus[];
-const PRIORITIES: Priority[] = [1, 2, 3, 4, 0];
 
 /** What is chosen about a task, each field a line. */
 export function GeneralFields({ task, ctx, action }: PartProps) {
@@ -43,10 +43,6 @@ export function GeneralFields({ task, ctx, action }: PartProps) {
   const start = startOf(task);
   const finish = finishOf(task);
   const save = (changes: Partial<Task>) => action.run(() => actions.updateTaskAction(task.id, changes));
-  const projectItems = (offered: Project[]) => [
-    { value: "", icon: <Icon name="x" size={14} />, label: t("No project") },
-    ...offered.map(({ id, name }) => ({ value: id, icon: <Icon name="layers" size={14} />, label: name })),
-  ];
 
   return (
     <>
@@ -55,11 +51,7 @@ export function GeneralFields({ task, ctx, action }: PartProps) {
         <FieldRow label={t("Status")}>
           <Choice
             icon={<StatusIcon status={task.status} />}
-            items={STATUSES.map((status) => ({
-              value: status,
-              icon: <StatusIcon status={status} />,
-              label: t(STATUS_LABEL[status]),
-            }))}
+            items={statusItems(STATUSES, t)}
             onChoose={(status) => save({ status })}
           >
             {t(STATUS_LABEL[task.status])}
@@ -68,11 +60,7 @@ export function GeneralFields({ task, ctx, action }: PartProps) {
         <FieldRow label={t("Priority")}>
           <Choice
             icon={<PriorityIcon priority={task.priority} />}
-            items={PRIORITIES.map((priority) => ({
-              value: String(priority),
-              icon: <PriorityIcon priority={priority} />,
-              label: t(PRIORITY_LABEL[priority]),
-            }))}
+            items={priorityItems(t)}
             onChoose={(priority) => save({ priority: Number(priority) as Priority })}
           >
             {t(PRIORITY_LABEL[task.priority])}
@@ -121,14 +109,7 @@ export function GeneralFields({ task, ctx, action }: PartProps) {
         <FieldRow label={t("Area")}>
           <Choice
             icon={area ? <AreaMark area={area} /> : <Icon name="inbox" size={14} />}
-            items={[
-              { value: "", icon: <Icon name="inbox" size={14} />, label: t("Inbox, no area") },
-              ...areas.map((offered) => ({
-                value: offered.id,
-                icon: <AreaMark area={offered} />,
-                label: offered.name,
-              })),
-            ]}
+            items={areaItems(areas, { icon: "inbox", label: t("Inbox, no area") })}
             onChoose={(id) => save(inArea(id || null, project))}
           >
             {area?.name ?? t("Inbox")}
@@ -138,7 +119,7 @@ export function GeneralFields({ task, ctx, action }: PartProps) {
           <Choice
             icon={<Icon name="layers" size={14} />}
             unset={!project}
-            items={projectItems(projects)}
+            items={projectItems(projects, t)}
             onChoose={(id) => save(inProject(projects.find((chosen) => chosen.id === id)))}
           >
             {project?.name ?? t("Add to project")}
@@ -149,7 +130,10 @@ export function GeneralFields({ task, ctx, action }: PartProps) {
             <Choice
               icon={<Icon name="link" size={14} />}
               unset={!related}
-              items={projectItems(projects.filter(({ areaId }) => !task.areaId || areaId === task.areaId))}
+              items={projectItems(
+                projects.filter(({ areaId }) => !task.areaId || areaId === task.areaId),
+                t,
+              )}
               onChoose={(id) => save({ relatedProjectId: id || null })}
             >
               {related?.name ?? t("Link a project")}
@@ -240,15 +224,6 @@ function DueValue({ due, ...rest }: ComponentProps<"button"> & { due: string | n
   );
 }
 
-function DoerIcon({ doer }: { doer: Doer | null | undefined }) {
-  if (doer === "human") return <Icon name="user" size={14} />;
-  return doer ? (
-    <AgentIcon agent={doer} size={13} style={{ color: `var(--${doer})` }} />
-  ) : (
-    <Icon name="terminal" size={14} />
-  );
-}
-
 type DoneByProps = {
   task: Task;
   project: Project | undefined;
@@ -259,7 +234,6 @@ type DoneByProps = {
 function DoneBy({ task, project, pending, save }: DoneByProps) {
   const t = useTranslation();
   const usual = project?.agent;
-  const doers: Doer[] = ["human", "claude", "codex"];
   let shown = t("Not decided");
   if (task.agent) shown = t(DOER_LABEL[task.agent]);
   else if (usual) shown = t("{0}, the project's default", [t(DOER_LABEL[usual])]);
@@ -269,21 +243,10 @@ function DoneBy({ task, project, pending, save }: DoneByProps) {
       unset={!task.agent}
       aria-label={t("Change Done by")}
       disabled={pending}
-      items={[
-        ...doers.map((doer) => ({
-          value: doer as string,
-          icon: <DoerIcon doer={doer} />,
-          label: t(DOER_LABEL[doer]),
-          hint: doer === "human" && t("No agent session"),
-          disabled: pending,
-        })),
-        {
-          value: "",
-          icon: <DoerIcon doer={usual} />,
-          label: usual ? t("Project default, {0}", [t(DOER_LABEL[usual])]) : t("Not decided"),
-          disabled: pending,
-        },
-      ]}
+      items={doerItems(project, { doer: null, label: t("Not decided") }, t).map((item) => ({
+        ...item,
+        disabled: pending,
+      }))}
       onChoose={(doer) => save(doneBy((doer || null) as Doer | null, task, project))}
     >
       {shown}

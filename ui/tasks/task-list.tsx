@@ -14,7 +14,6 @@ import { type Packed, usePacked } from "../shell/packed.ts";
 import { Button, cx, IconButton, Kbd, Segmented } from "../shell/ui.tsx";
 import { ActivityRow } from "./activity-row.tsx";
 import { DisplayMenu } from "./display-menu.tsx";
-import { useEditorAtHand } from "./markdown-editor.tsx";
 import { openAdd } from "./open.ts";
 import { type RowSection, RowSections } from "./row-sections.tsx";
 import { TaskDetail } from "./task-detail.tsx";
@@ -79,7 +78,6 @@ export function TaskList({
     const writing = "input, textarea, [contenteditable='true'], [role='dialog'], [role='alertdialog']";
     if (!(target instanceof Element && target.closest(writing))) select(null);
   });
-  useEditorAtHand();
 
   function close() {
     // The focus is on a button that goes with the panel.

@@ -1,13 +1,11 @@
 import { useCallback } from "react";
 import type { TaskContext } from "../../server/app/data/task-context.ts";
 import type { Task } from "../../server/domain/types.ts";
-import { useEditorAtHand } from "../tasks/markdown-editor.tsx";
 import { TaskDetail } from "../tasks/task-detail.tsx";
 import { useSelection } from "./view-helpers.tsx";
 
 /** The task among `tasks` that is open beside the view. The address only says which one is at first. */
 export function useSelectedTask(tasks: readonly Task[], initialKey: string | null) {
-  useEditorAtHand();
   const [key, select] = useSelection(initialKey);
   const toggle = useCallback(
     (task: Task) => select((selected) => (selected === task.key ? null : task.key)),

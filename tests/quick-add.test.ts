@@ -1,0 +1,96 @@
+import type { Page, Route } from "playwright-core";
+import { expect, test } from "vitest";
+import { startApp } from "./app.ts";
+
+/** Opens a dialog as the page's controls do, as soon as the page has come to life. */
+const open = (page: Page, event: string, detail: unknown) =>
+  page.waitForFunction(
+    ([event, detail]) => {
+      if (document.querySelector("[role=dialog]")) return true;
+      window.dispatchEvent(new CustomEvent(String(event), { detail }));
+    },
+    [event, detail] as const,
+  );
+
+/** What the page asks the server to create. */
+const created = async (page: Page, action: string) =>
+  (await page.waitForRequest(`**/api/actions/${action}`)).postDataJSON()[0];
+
+const title = (page: Page) => page.getByLabel("Task title");
+
+test("a line typed after C becomes a task, with the keyboard alone", async () => {
+  const page = await (await startApp({ seed: "empty" })).open("/today");
+  await open(page, "ombrisk:new", { plannedDate: "2030-03-14" });
+  await page.keyboard.type("Call 10:00");
+  await page.getByText("due Thu 14 Mar at 10:00").waitFor();
+  await page.keyboard.press("Escape");
+
+  await page.keyboard.press("c");
+  await page.keyboard.type("Call the insurer #car !1");
+  await page.getByText("urgent priority, label car").waitFor();
+  const task = created(page, "createTaskAction");
+  await page.keyboard.press("Enter");
+  expect(await task).toMatchObject({
+    title: "Call the insurer",
+    labels: ["car"],
+    priority: 1,
+    plannedDate: null,
+  });
+  await page.getByText(/^Created \w+-1$/).waitFor();
+  expect(await page.getByRole("dialog").count()).toBe(0);
+});
+
+test("what couldn't be created comes back with everything typed", async () => {
+  const page = await (await startApp({ seed: "empty" })).open("/today");
+  const line = title(page);
+  const failure = page.getByText("Tavrenly doesn't answer.");
+  const requests = "**/api/actions/createTaskAction";
+
+  await page.route(requests, (route) => route.abort());
+  await open(page, "ombrisk:new", {});
+  await page.getByRole("button", { name: "Done when" }).click();
+  await page.keyboard.type("- It is signed");
+  await line.fill("Sign the lease tomorrow");
+  await page.keyboard.press("Enter");
+  await failure.waitFor();
+  await page.getByRole("button", { name: "Done when · 1" }).waitFor();
+  expect(await line.inputValue()).toBe("Sign the lease tomorrow");
+
+  // While another line is being written, it waits for its turn.
+  const held = new Promise<Route>((hold) => page.route(requests, hold, { times: 1 }));
+  await page.getByRole("switch", { name: "Create more" }).click();
+  await line.press("Enter");
+  await page.keyboard.type("Pack");
+  await (await held).abort();
+  await failure.nth(1).waitFor();
+  expect(await line.inputValue()).toBe("Pack");
+  await page.unroute(requests);
+  await page.keyboard.press("Control+Enter");
+  await page.getByRole("button", { name: "Done when · 1" }).waitFor();
+
+  await page.reload();
+  expect(await line.inputValue()).toBe("Sign the lease tomorrow");
+});
+
+test("an activity keeps its hour when its day changes, and is saved once however often Enter is pressed", async () => {
+  const app = await startApp({ seed: "empty" });
+  const gym = { title: "Gym", areaId: null, start: "2030-03-14T07:00", end: "2030-03-14T08:15" };
+  await app.actions.createEventAction({ ...gym, recurrence: "weekly" });
+  const page = await app.open("/today");
+  const sent: unknown[] = [];
+  page.on("request", (request) => {
+    if (request.url().endsWith("updateEventAction")) sent.push(request.postDataJSON());
+  });
+
+  await open(page, "ombrisk:activity", { ...gym, eventId: 1, weekly: true, done: false });
+  await page.getByRole("button", { name: "Thu 14 Mar, 07:00" }).click();
+  await page.getByRole("button", { name: "Friday 15 March 2030" }).click();
+  await page.keyboard.press("Escape");
+  await page.getByText("Every Friday, 07:00–08:15 · Changes apply to every week").waitFor();
+  await page.getByLabel("Activity title").focus();
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("Enter");
+  await page.getByText("Saved Gym").waitFor();
+  const edit = { ...gym, start: "2030-03-15T07:00", end: "2030-03-15T08:15", weekly: true };
+  expect(sent).toEqual([[1, gym.start, edit]]);
+});
