@@ -18,6 +18,14 @@ export type FoundDate = {
 const parser = casual.clone();
 // The last step drops a lone "may". Whether it's the month shows in the typed text, which may be Polish.
 parser.refiners.pop();
+// It reads these words only after "the", and else takes them for tomorrow.
+parser.parsers.push({
+  pattern: () => /\b(?:the )?day after tomorrow\b/i,
+  extract({ refDate }) {
+    const day = new Date(refDate.getFullYear(), refDate.getMonth(), refDate.getDate() + 2);
+    return { year: day.getFullYear(), month: day.getMonth() + 1, day: day.getDate() };
+  },
+});
 
 /** What the parser takes for a date or a time zone, or lets spoil the date beside it. */
 const MISREAD = new RegExp(
@@ -32,13 +40,15 @@ const MISREAD = new RegExp(
   "giu",
 );
 
-const MENTION = /^(?:last|past|this (?:week|month|quarter|year))\b/i;
+const PAST = /^(?:last|past)\b/i;
+/** To the parser these are some day within them. */
+const PERIOD = /^this (?:week|month|quarter|year)\b/i;
 const COUNTED_FROM = /\b(?:in|within|next|after|later|from|before(?=\s))\b|\+/i;
 
 /** The dates that an English text names in words or figures, taken forward from `now`. */
 export function datesIn(text: string, now: Date): FoundDate[] {
   const readable = text.replace(MISREAD, (misread) => "_".repeat(misread.length));
-  const read = (from: Date) => parser.parse(readable, from, { forwardDate: true });
+  const read = (from: Date, forwardDate = true) => parser.parse(readable, from, { forwardDate });
   // To the parser a day is over at noon: read from midnight on, today's weekday and date still mean today.
   const midnight = new Date(now.getFullYear(), now.getMonth(), now.getDate());
   return read(now)
@@ -46,14 +56,15 @@ export function datesIn(text: string, now: Date): FoundDate[] {
       const { index, text, start } = found;
       const hasHour = start.isCertain("hour");
       const hasDay = (["day", "weekday", "month", "year"] as const).some((part) => start.isCertain(part));
-      const day = hasHour ? found : read(midnight).find((again) => again.index === index);
+      const isPast = PAST.test(text);
+      const again = isPast ? read(now, false) : hasHour ? [] : read(midnight);
+      const { start: day } = again.find((other) => other.index === index) ?? found;
       const isRelative = found.tags().has("result/relativeDate");
       const isMention =
-        MENTION.test(text) ||
-        (isRelative ? !COUNTED_FROM.test(text) : !hasHour && !hasDay && !/^this\b/i.test(text));
-      return { index, text, at: pointOf((day ?? found).start), hasHour, hasDay, isMention };
+        isPast || (isRelative ? !COUNTED_FROM.test(text) : !hasHour && !hasDay && !/^this\b/i.test(text));
+      return { index, text, at: pointOf(day), hasHour, hasDay, isMention };
     })
-    .filter(({ at }) => at.getFullYear() >= 1000 && at.getFullYear() <= 9999);
+    .filter(({ text, at }) => !PERIOD.test(text) && at.getFullYear() >= 1000 && at.getFullYear() <= 9999);
 }
 
 /** The parser's own point can slip to another day where summer time begins or ends. */

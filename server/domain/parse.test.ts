@@ -119,6 +119,9 @@ test("a date field reads days and times, from now on", () => {
     [thursday, "fri 9", "2026-03-06 09:00 day"],
     [thursday, "9 march", "2026-03-09 day"],
     [thursday, "2 weeks", "2026-03-19 day"],
+    [thursday, "day after tomorrow", "2026-03-07 day"],
+    [thursday, "last friday", "2026-02-27 day"],
+    [thursday, "this week", null],
     [thursday, "hello", null],
     // Today is still today after noon.
     [thursday, "5 March", "2026-03-05 day"],
