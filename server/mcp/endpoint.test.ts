@@ -75,14 +75,15 @@ test("hostile input is answered and changes nothing", async () => {
     "%s {0}",
   ];
   for (const text of texts) {
-    for (const [tool, field] of [
-      ["update_task", "task"],
-      ["delete_project", "project"],
-      ["delete_area", "area"],
-      ["list_events", "from"],
-      ["get_task", "task"],
-    ] as const) {
-      expect((await call(tool, { [field]: text })).slice(0, 2), `${tool} ${text.slice(0, 20)}`).toBe("✗ ");
+    const calls = {
+      get_task: { task: text },
+      update_task: { task: text },
+      delete_project: { project: text },
+      delete_area: { area: text },
+      create_event: { title: "Call", start: text },
+    };
+    for (const [tool, given] of Object.entries(calls)) {
+      expect((await call(tool, given)).slice(0, 2), `${tool} ${text.slice(0, 20)}`).toBe("✗ ");
     }
   }
   for (const value of [null, 5, [], {}, true]) expect(await call("get_task", { task: value })).toMatch(/^✗ /);

@@ -29,12 +29,15 @@ test("dates are read as figures and as words", () => {
     ["today", "2026-03-05"],
     ["friday 14:00", "2026-03-06T14:00"],
     ["in 2 weeks", "2026-03-19"],
+    ["by last monday", "2026-03-02"],
+    // As our own answers write it.
+    ["2026-05-04 09:05 (Mon)", "2026-05-04T09:05"],
     ["2026-02-29", "✗ 2026-02-29 is not a real date."],
     ["2026-05-04T24:00", "✗ 24:00 is not a real time."],
-    [
-      "soon",
-      `✗ Couldn't read the date "soon". Use YYYY-MM-DD, YYYY-MM-DDTHH:mm or words like "tomorrow 9:00".`,
-    ],
+    ...["soon", "this week", "Freitag 10:00", "first monday of may"].map((text): [string, string] => [
+      text,
+      `✗ Couldn't read the date "${text}". Use YYYY-MM-DD, YYYY-MM-DDTHH:mm or words like "tomorrow 9:00".`,
+    ]),
   ];
   for (const [text, date] of cases) expect([text, told(() => readDate(text, NOW))]).toEqual([text, date]);
   expect(readDate("friday 14:00", NOW, "drop")).toBe("2026-03-06");

@@ -23,6 +23,8 @@ const TIME = /^(\d{1,2}):(\d\d)$/;
 
 /** Reading words takes longer the more there are, and a date needs few. */
 const LONGEST_DATE = 100;
+/** May stand beside a date without making it another, like the weekday that our own answers add in brackets. */
+const BESIDE_DATE = /\b(?:around|at|by|due|from|on|since|the|until)\b|\(.*\)|[\s,.]/gi;
 
 /** A date, or a date-time where a time is given. `required` insists on the time, `drop` leaves it out. */
 export function readDate(
@@ -52,7 +54,8 @@ function readExactDate(text: string): string | null {
 
 function readWords(text: string, now: Date): string | null {
   const [found] = text.length > LONGEST_DATE ? [] : datesIn(text, now);
-  if (!found) return null;
+  // "Freitag 10:00" is no 10:00 today, and "first monday of may" not the coming one.
+  if (!found || text.replace(found.text, "").replace(BESIDE_DATE, "")) return null;
   return found.hasHour ? toDateTimeStr(found.at) : toDateStr(found.at);
 }
 
@@ -66,6 +69,17 @@ export function plannedParts(text: string, now: Date): { plannedDate: string; pl
   return { plannedDate: dateOnly(planned), plannedTime: timeOf(planned) };
 }
 
+/** The day of an optional field; none where it is left out or blank. */
+export const readDay = (text: string | null | undefined, now: Date) =>
+  clearable(text, (given) => readDate(given, now, "drop"));
+
+/** A date-time. A time alone is on the day given. */
+export function readMoment(day: string, text: string, now: Date): string {
+  const [, hours, minutes] = TIME.exec(text.trim()) ?? [];
+  const time = hours && minutes ? realTime(hours, minutes) : parseTime(text);
+  return time ? `${dateOnly(day)}T${time}` : readDate(text, now, "required");
+}
+
 export function readTime(field: string, text: string): string {
   const [, hours = "", minutes = ""] = TIME.exec(text.trim()) ?? [];
   if (!hours || Number(hours) > 23 || Number(minutes) > 59) refuse(`${field} needs a time like 09:00.`);
@@ -74,16 +88,10 @@ export function readTime(field: string, text: string): string {
 
 /** When an event ends that starts at the date-time `start`. */
 export function eventEnd(start: string, end: string | undefined, duration: number | undefined, now: Date) {
-  const ends = end === undefined ? endAfter(start, duration ?? 60) : readEnd(start, end, now);
+  const ends = end?.trim() ? readMoment(start, end, now) : endAfter(start, duration ?? 60);
   if (dateOnly(ends) !== dateOnly(start)) refuse("An event starts and ends on the same day.");
   if (ends <= start) refuse("The end has to be after the start.");
   return ends;
-}
-
-function readEnd(start: string, end: string, now: Date): string {
-  const [, hours, minutes] = TIME.exec(end.trim()) ?? [];
-  const time = hours && minutes ? realTime(hours, minutes) : parseTime(end);
-  return time ? `${dateOnly(start)}T${time}` : readDate(end, now, "required");
 }
 
 const MIDNIGHT = 24 * 60;

@@ -32,9 +32,7 @@ export function plannedText({ plannedDate, plannedTime }: Task): string | null {
   return plannedDate && dayText(plannedTime ? `${plannedDate}T${plannedTime}` : plannedDate);
 }
 
-export function countOf(count: number, noun: string, plural = `${noun}s`): string {
-  return `${count} ${count === 1 ? noun : plural}`;
-}
+export const countOf = (count: number, noun: string) => `${count} ${noun}${count === 1 ? "" : "s"}`;
 
 /** 1h 30m */
 export function durationText(minutes: number): string {
@@ -90,6 +88,9 @@ export function taskLine(task: Task, names: PlaceNames): string {
     task.labels.map((label) => `#${label}`).join(" "),
   ]);
 }
+
+export const taskLines = (tasks: readonly Task[], names: PlaceNames) =>
+  tasks.map((task) => taskLine(task, names));
 
 export function projectLine(project: Project, names: PlaceNames, counts?: ProjectCounts): string {
   const progress = counts?.tasks

@@ -6,7 +6,7 @@ import { type Plan, planTimeBlocks, type TimeBlock, totalMinutes } from "../../d
 import type { EventOccurrence, Settings, Task } from "../../domain/types.ts";
 import { store } from "../../store/facade.ts";
 import { dateField } from "../fields.ts";
-import { readDate, shiftDate } from "../readers.ts";
+import { readDate, readDay, shiftDate } from "../readers.ts";
 import { refuse } from "../refusal.ts";
 import { defineTool } from "../registry.ts";
 import { isDueOn, isOverdue } from "../task-work.ts";
@@ -21,6 +21,7 @@ import {
   type PlaceNames,
   placeNames,
   taskLine,
+  taskLines,
   weekdayDate,
 } from "../texts.ts";
 
@@ -40,8 +41,8 @@ export const getAgenda = defineTool({
   async handler(input) {
     const now = new Date();
     const today = toDateStr(now);
-    const from = input.from === undefined ? today : readDate(input.from, now, "drop");
-    const to = input.to === undefined ? from : readDate(input.to, now, "drop");
+    const from = readDay(input.from, now) ?? today;
+    const to = readDay(input.to, now) ?? from;
     if (to < from) refuse("to is before from.");
     const span = dayDiff(from, to) + 1;
     if (span > LONGEST_AGENDA) refuse(`Ask for at most ${LONGEST_AGENDA} days at a time.`);
@@ -59,17 +60,12 @@ export const getAgenda = defineTool({
     const open = tasks.filter(isOpenTask);
     const agenda: Agenda = { names, open, settings, events, plan, now };
     const days = Array.from({ length: span }, (_, index) => dayPart(addDaysStr(from, index), agenda));
-    const overdue = open.filter((task) => isOverdue(task, today));
+    const overdue = from <= today && today <= to ? open.filter((task) => isOverdue(task, today)) : [];
     const { workStart, workEnd, lunchStart, lunchEnd } = settings;
     return [
       nowLine(now),
       ...days,
-      from <= today &&
-        today <= to &&
-        section(
-          "Overdue",
-          overdue.map((task) => taskLine(task, names)),
-        ),
+      section("Overdue", taskLines(overdue, names)),
       section(
         "Didn't fit into free focus time",
         plan?.unplaced.map(({ key, title, minutes }) => `${key} ${title} · ${durationText(minutes)} left`),
@@ -116,14 +112,8 @@ function dayPart(day: string, { names, open, settings, events, plan, now }: Agen
       ofDay.map((event) => agendaEventLine(event, names)),
     ),
     section("Focus blocks (auto-planned)", blocks.map(blockLine)),
-    section(
-      "Due",
-      due.map((task) => taskLine(task, names)),
-    ),
-    section(
-      "Planned",
-      planned.map((task) => taskLine(task, names)),
-    ),
+    section("Due", taskLines(due, names)),
+    section("Planned", taskLines(planned, names)),
     freeTime,
   ].filter(Boolean);
   const heading = `${weekdayDate(day)}${day === today ? " (today)" : ""}${isWorkDay ? "" : " · day off"}`;

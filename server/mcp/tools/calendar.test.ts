@@ -30,6 +30,8 @@ test("events are made, moved and listed on their days", async () => {
   expect(await call("update_event", { event: 2, start: "today 9:00", weekly: true })).toContain(
     "09:00–09:30 · weekly on Thursdays",
   );
+  expect(await call("update_event", { event: 1, start: "17:00" })).toContain("2026-03-07 (Sat) 17:00–18:00");
+  await call("update_event", { event: 1, start: "18:00", end: "" });
   expect(await call("list_events", { to: "2026-03-14", area: "none" })).toBe(`\
 Thu 2026-03-05:
 - 09:00–09:30 Call · weekly [event 2]

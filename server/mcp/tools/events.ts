@@ -4,7 +4,7 @@ import type { CalendarEvent } from "../../domain/types.ts";
 import { store } from "../../store/facade.ts";
 import { areaField, dateField, dateTimeField } from "../fields.ts";
 import { eventById, resolveAreaOrInbox } from "../lookups.ts";
-import { eventEnd, readDate, shiftDate } from "../readers.ts";
+import { eventEnd, readDate, readDay, readMoment, shiftDate } from "../readers.ts";
 import { refuse } from "../refusal.ts";
 import { defineTool } from "../registry.ts";
 import { agendaEventLine, block, dayText, eventText, placeNames, weekdayDate } from "../texts.ts";
@@ -24,8 +24,8 @@ export const listEvents = defineTool({
   },
   async handler(input) {
     const now = new Date();
-    const from = input.from === undefined ? toDateStr(now) : readDate(input.from, now, "drop");
-    const to = input.to === undefined ? addDaysStr(from, 6) : readDate(input.to, now, "drop");
+    const from = readDay(input.from, now) ?? toDateStr(now);
+    const to = readDay(input.to, now) ?? addDaysStr(from, 6);
     if (to < from) refuse("to is before from.");
     if (dayDiff(from, to) > LONGEST_RANGE) refuse("Ask for at most three months at a time.");
     const areaId = input.area === undefined ? undefined : await areaIdOf(input.area);
@@ -131,11 +131,11 @@ function movedTimes(event: CalendarEvent, times: Times, now: Date): { start: str
   }
   const byDays = day === undefined ? (days ?? 0) : dayDiff(event.start, readDate(day, now, "drop"));
   const moved = { start: shiftDate(event.start, byDays), end: shiftDate(event.end, byDays) };
-  if (start !== undefined) moved.start = readDate(start, now, "required");
+  if (start !== undefined) moved.start = readMoment(event.start, start, now);
   if (minutes !== undefined) moved.start = shiftTime(event, minutes);
 
   const { end, duration_minutes: length } = times;
-  if (end !== undefined || length !== undefined) moved.end = eventEnd(moved.start, end, length, now);
+  if (end?.trim() || length !== undefined) moved.end = eventEnd(moved.start, end, length, now);
   else if (start !== undefined || minutes !== undefined) {
     moved.end = eventEnd(moved.start, undefined, eventMinutes(event), now);
   }

@@ -16,7 +16,7 @@ import {
   preferencesText,
   projectLine,
   stampText,
-  taskLine,
+  taskLines,
 } from "../texts.ts";
 
 export const getOverview = defineTool({
@@ -41,8 +41,7 @@ export const getOverview = defineTool({
     const projects = [...names.projects.values()];
     const counts = taskCounts(areas, projects, tasks);
     const open = tasks.filter(isOpenTask);
-    const lines = (isWanted: (task: Task) => boolean) =>
-      open.filter(isWanted).map((task) => taskLine(task, names));
+    const lines = (isWanted: (task: Task) => boolean) => taskLines(open.filter(isWanted), names);
     const isDueToday = (task: Task) => isDueOn(task, today);
     const keyOf = ({ taskId }: Session) => tasks.find(({ id }) => id === taskId)?.key ?? `#${taskId}`;
 

@@ -7,10 +7,10 @@ import { store } from "../../store/facade.ts";
 import { nextReadyTask } from "../../store/planning.ts";
 import { agentField, areaField, dateField, PALETTE_NAMES, projectField } from "../fields.ts";
 import { areaName, checkFolder, resolveArea, resolveProject } from "../lookups.ts";
-import { clearable, readDate, resolveColour } from "../readers.ts";
+import { clearable, readDay, resolveColour } from "../readers.ts";
 import { refuse } from "../refusal.ts";
 import { defineTool } from "../registry.ts";
-import { block, dayText, placeNames, projectLine, taskLine } from "../texts.ts";
+import { block, dayText, placeNames, projectLine, taskLines } from "../texts.ts";
 
 export const listProjects = defineTool({
   name: "list_projects",
@@ -51,8 +51,8 @@ export const getProject = defineTool({
       nextReadyTask(project.id),
     ]);
     const groups = (withClosed ? ALL_GROUPS : OPEN_GROUPS).flatMap((status) => {
-      const lines = tasks.filter((task) => task.status === status).map((task) => taskLine(task, names));
-      return lines.length > 0 ? [block(STATUS_LABEL[status], lines)] : [];
+      const ofStatus = tasks.filter((task) => task.status === status);
+      return ofStatus.length > 0 ? [block(STATUS_LABEL[status], taskLines(ofStatus, names))] : [];
     });
     const closed = tasks.filter((task) => !isOpenTask(task)).length;
     return [
@@ -92,11 +92,10 @@ export const createProject = defineTool({
     const folder = clearable(input.folder, (text) => text.trim());
     checkFolder(folder);
     const after = input.starts_after === undefined ? undefined : await resolveProject(input.starts_after);
-    const day = (text: string | undefined) => clearable(text, (given) => readDate(given, now, "drop"));
     const [color, targetDate, startDate] = [
       clearable(input.color, resolveColour),
-      day(input.target_date),
-      day(input.start_date),
+      readDay(input.target_date, now),
+      readDay(input.start_date, now),
     ];
     const project = await store.createProject({
       name: input.name.trim(),
@@ -144,13 +143,12 @@ export const updateProject = defineTool({
     if (input.name !== undefined && !input.name.trim()) refuse("The name can't be empty.");
     const folder = clearable(input.folder, (text) => text.trim());
     checkFolder(folder);
-    const day = (text: string | null | undefined) => clearable(text, (given) => readDate(given, now, "drop"));
     await saveProject(project.id, {
       name: input.name?.trim(),
       areaId: input.area === undefined ? undefined : (await resolveArea(input.area)).id,
       color: input.color === undefined ? undefined : colourOrArea(input.color),
-      startDate: day(input.start_date),
-      targetDate: day(input.target_date),
+      startDate: readDay(input.start_date, now),
+      targetDate: readDay(input.target_date, now),
       folder,
       agent: input.agent,
       afterProjectId: await projectBefore(project, input.starts_after),

@@ -24,7 +24,7 @@ import { checkFolder, moveTarget, resolveProject, taskByKey, tasksByKeys } from 
 import { cleanLabels, clearable, findSubtasks, plannedParts, readDate, shiftDate } from "../readers.ts";
 import { refuse } from "../refusal.ts";
 import { defineTool } from "../registry.ts";
-import { countOf, dayText, joined, placeNames, taskLine } from "../texts.ts";
+import { countOf, dayText, joined, placeNames, taskLine, taskLines } from "../texts.ts";
 
 const CHANGES = {
   title: z.string().optional(),
@@ -245,7 +245,7 @@ export const bulkUpdateTasks = defineTool({
       for (const { id, status } of tasks) if (status !== "done") await afterTaskDone(id);
     }
     const [names, updated] = await Promise.all([placeNames(), tasksByKeys(keys)]);
-    return [`Updated ${tasks.length} tasks:`, ...updated.map((task) => taskLine(task, names))].join("\n");
+    return [`Updated ${tasks.length} tasks:`, ...taskLines(updated, names)].join("\n");
   },
 });
 

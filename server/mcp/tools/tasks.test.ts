@@ -166,6 +166,7 @@ test("several tasks are found, and changed at once or not at all", async () => {
   expect(await found({})).toBe("WRK-1 WRK-2");
   expect(await found({ include_done: true })).toBe("WRK-1 WRK-2 INB-1");
   expect(await found({ status: ["done"] })).toBe("INB-1");
+  expect(await found({ status: [], priority: [], due_from: "" })).toBe("WRK-1 WRK-2");
   expect(await found({ search: "eve BUDGET" })).toBe("WRK-2");
   expect(await found({ overdue: true, due_to: "yesterday" })).toBe("WRK-1");
   expect(await found({ planned_from: "today", area: "WRK" })).toBe("WRK-2");
@@ -176,6 +177,11 @@ test("several tasks are found, and changed at once or not at all", async () => {
 
   const tasks = ["wrk-1", " WRK-2"];
   await expectRefusals([
+    [
+      "list_tasks",
+      { due_from: "monday", due_to: "friday" },
+      "due_to, 2026-03-06 (Fri), is before due_from, 2026-03-09 (Mon).",
+    ],
     [
       "bulk_update_tasks",
       { tasks: [...tasks, "WRK-3"], status: "done" },

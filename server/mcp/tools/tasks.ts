@@ -24,12 +24,12 @@ import {
   resolveProject,
   taskByKey,
 } from "../lookups.ts";
-import { cleanLabels, readDate } from "../readers.ts";
+import { cleanLabels, readDay } from "../readers.ts";
 import { refuse } from "../refusal.ts";
 import { defineTool } from "../registry.ts";
 import { taskText } from "../task-text.ts";
 import { createOneTask, isOverdue, readNewTask } from "../task-work.ts";
-import { countOf, joined, placeNames, taskLine } from "../texts.ts";
+import { countOf, dayText, joined, placeNames, taskLine, taskLines } from "../texts.ts";
 
 export const listTasks = defineTool({
   name: "list_tasks",
@@ -61,11 +61,11 @@ export const listTasks = defineTool({
     const [label] = cleanLabels([input.label ?? ""]);
     const words = input.search?.toLowerCase().split(/\s+/).filter(Boolean) ?? [];
     const filters: ((task: Task) => boolean)[] = [
-      (task) => (statuses ? statuses.includes(task.status) : input.include_done || isOpenTask(task)),
-      isWithin("dueDate", input.due_from, input.due_to, now),
-      isWithin("plannedDate", input.planned_from, input.planned_to, now),
+      (task) => (statuses?.length ? statuses.includes(task.status) : input.include_done || isOpenTask(task)),
+      isWithin("due", input.due_from, input.due_to, now),
+      isWithin("planned", input.planned_from, input.planned_to, now),
     ];
-    if (priorities) filters.push(({ priority }) => priorities.includes(priority));
+    if (priorities?.length) filters.push(({ priority }) => priorities.includes(priority));
     if (label) filters.push(({ labels }) => labels.includes(label));
     if (words.length > 0) filters.push((task) => hasWords(task, words));
     if (input.overdue) filters.push((task) => isOverdue(task, today));
@@ -83,22 +83,26 @@ export const listTasks = defineTool({
     const more = found.length - shown.length;
     return [
       `${countOf(found.length, "task")}:`,
-      ...shown.map((task) => taskLine(task, names)),
+      ...taskLines(shown, names),
       ...(more > 0 ? [`…and ${more} more. Narrow the filters or raise the limit.`] : []),
     ].join("\n");
   },
 });
 
 function isWithin(
-  field: "dueDate" | "plannedDate",
+  field: "due" | "planned",
   from: string | undefined,
   to: string | undefined,
   now: Date,
 ): (task: Task) => boolean {
-  if (from === undefined && to === undefined) return () => true;
-  const first = from === undefined ? "" : readDate(from, now, "drop");
-  const last = to === undefined ? "9999-12-31" : readDate(to, now, "drop");
-  return ({ [field]: date }) => date !== null && dateOnly(date) >= first && dateOnly(date) <= last;
+  const [first, last] = [readDay(from, now), readDay(to, now)];
+  if (!first && !last) return () => true;
+  // From "monday" to "friday" can be the next one and this one.
+  if (first && last && last < first) {
+    refuse(`${field}_to, ${dayText(last)}, is before ${field}_from, ${dayText(first)}.`);
+  }
+  return ({ [`${field}Date` as const]: date }) =>
+    date !== null && dateOnly(date) >= (first ?? "") && dateOnly(date) <= (last ?? "9999-12-31");
 }
 
 async function isInArea(text: string): Promise<(task: Task) => boolean> {
@@ -173,7 +177,7 @@ export const createTasks = defineTool({
     for (const task of ready) created.push(await createOneTask(task));
     for (const task of created) if (task.status === "done") await afterTaskDone(task.id);
     const names = await placeNames();
-    return [`Created ${created.length} tasks:`, ...created.map((task) => taskLine(task, names))].join("\n");
+    return [`Created ${created.length} tasks:`, ...taskLines(created, names)].join("\n");
   },
 });
 
