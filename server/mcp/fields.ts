@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { MAX_NEEDS, PREFERENCE_TOPIC_MAX } from "../domain/labels.ts";
 import { PALETTE } from "../domain/palette.ts";
-import type { Priority, SessionStatus, TaskStatus } from "../domain/types.ts";
+import type { Priority, TaskStatus } from "../domain/types.ts";
 
 // What the tools take, as agents read it.
 
@@ -21,15 +21,6 @@ export const PRIORITY_NAMES = ["none", "urgent", "high", "medium", "low"] as con
 
 export const priorityNumber = (name: (typeof PRIORITY_NAMES)[number]) =>
   PRIORITY_NAMES.indexOf(name) as Priority;
-
-export const SESSION_STATUS_TEXT: Record<SessionStatus, string> = {
-  starting: "starting",
-  running: "running",
-  finished: "finished, waiting for the user's review",
-  done: "reviewed and done",
-  closed: "closed",
-  failed: "failed",
-};
 
 export const PALETTE_NAMES = PALETTE.map(({ name }) => name).join(", ");
 export const EXAMPLE_ICONS = "briefcase, house, graduation-cap, code, heart-pulse, plane, wallet or music";

@@ -1,10 +1,18 @@
 import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL, isLiveSession } from "../domain/labels.ts";
-import type { Session, SessionReport, Task } from "../domain/types.ts";
+import type { Session, SessionReport, SessionStatus, Task } from "../domain/types.ts";
 import { sessionUse, usageText } from "../domain/usage.ts";
 import { store } from "../store/facade.ts";
-import { SESSION_STATUS_TEXT } from "./fields.ts";
 import { reportCounts } from "./report-texts.ts";
 import { joined, stampText } from "./texts.ts";
+
+export const SESSION_STATUS_TEXT: Record<SessionStatus, string> = {
+  starting: "starting",
+  running: "running",
+  finished: "finished, waiting for the user's review",
+  done: "reviewed and done",
+  closed: "closed",
+  failed: "failed",
+};
 
 /** Each session on a line, with what it handed back. */
 export async function sessionLines(

@@ -2,8 +2,8 @@ import { PRIORITY_LABEL, REPEAT_LABEL, STATUS_LABEL } from "../domain/labels.ts"
 import type { Session, Surface, Task } from "../domain/types.ts";
 import { addUse, agentUseLine, hasUse, NO_USE, sessionUse } from "../domain/usage.ts";
 import { store } from "../store/facade.ts";
-import { SESSION_STATUS_TEXT } from "./fields.ts";
 import { numbered, reportText } from "./report-texts.ts";
+import { SESSION_STATUS_TEXT } from "./session-texts.ts";
 import {
   dayText,
   doerName,
