@@ -77,7 +77,7 @@ async function drag(page: Page, from: Locator, to: Locator, side: "before" | "af
 test("areas and projects are dragged to their places, and return when that can't be saved", async () => {
   const page = await app.open("/today", { height: 1000 });
   const link = (name: string) => sidebar(page).getByRole("link", { name });
-  const names = () => sidebar(page).locator(".side-row .side-link > .truncate").allTextContents();
+  const names = () => sidebar(page).locator(".side-row .row-link > .truncate").allTextContents();
   const before = await names();
 
   let fail = () => {};

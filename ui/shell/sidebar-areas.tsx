@@ -155,7 +155,7 @@ export function SidebarAreas({ usage, path, selection, onSelect, onMenu, ...stor
           href={`/${row.kind}/${row.id}`}
           prefetch={false}
           draggable={false}
-          className="side-link"
+          className="row-link"
           title={parts.title}
           aria-current={parts.isCurrent ? "page" : undefined}
           onClick={onRowClick(row)}
@@ -312,7 +312,7 @@ export function SidebarAreas({ usage, path, selection, onSelect, onMenu, ...stor
     <div {...dropProps}>
       <div className="side-head">
         {hasPage("/projects") ? (
-          <Link href="/projects" prefetch={false} className="side-link" title={t("All areas and projects")}>
+          <Link href="/projects" prefetch={false} className="row-link" title={t("All areas and projects")}>
             {t("Areas & projects")}
           </Link>
         ) : (

@@ -12,11 +12,11 @@ import {
   useLayoutEffect,
   useRef,
   useState,
-  useSyncExternalStore,
 } from "react";
 import { useShellEvent } from "./events.ts";
 import { useTranslation } from "./language.tsx";
 import { LAYER, useEscape, useLayer } from "./layers.ts";
+import { useIsNarrow } from "./narrow.ts";
 import {
   clampSidebarWidth,
   DEFAULT_SIDEBAR,
@@ -25,14 +25,6 @@ import {
   writeSidebarState,
 } from "./sidebar-state.ts";
 import { cx } from "./ui.tsx";
-
-const narrow = () => matchMedia("(max-width: 767.98px)");
-
-function onNarrow(changed: () => void): () => void {
-  const query = narrow();
-  query.addEventListener("change", changed);
-  return () => query.removeEventListener("change", changed);
-}
 
 /** A click that opens a page here, and neither selects nor opens a tab. */
 export const isPlainClick = (event: MouseEvent) => !(event.ctrlKey || event.metaKey || event.shiftKey);
@@ -52,11 +44,7 @@ type ColumnProps = {
 export function SidebarColumn({ menuOpen, onLeave, children }: ColumnProps) {
   const t = useTranslation();
   const column = useRef<HTMLElement>(null);
-  const isNarrow = useSyncExternalStore(
-    onNarrow,
-    () => narrow().matches,
-    () => false,
-  );
+  const isNarrow = useIsNarrow();
   const { width, hidden } = useSidebarState();
   const [dragged, setDragged] = useState<number | null>(null);
   const [drawer, setDrawer] = useState(false);

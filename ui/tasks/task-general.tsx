@@ -1,4 +1,4 @@
-import { type ComponentProps, type ReactNode, useId } from "react";
+import type { ComponentProps } from "react";
 import { dueInfo } from "../../server/domain/dates.ts";
 import {
   DOER_LABEL,
@@ -10,9 +10,10 @@ import {
 import type { Doer, Priority, Project, Repeat, Task, TaskStatus } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useOptimisticList } from "../shell/action.ts";
+import { Choice, FieldRow, Value } from "../shell/fields.tsx";
 import { AreaMark, Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
-import { cx, Menu, type MenuItem } from "../shell/ui.tsx";
+import { cx } from "../shell/ui.tsx";
 import { dayAndTime } from "./chips.tsx";
 import { DateField } from "./date-picker.tsx";
 import { useAddition } from "./kept-text.ts";
@@ -162,48 +163,6 @@ export function GeneralFields({ task, ctx, action }: PartProps) {
       </dl>
     </>
   );
-}
-
-function FieldRow({ label, children }: { label: string; children: ReactNode }) {
-  const id = useId();
-  return (
-    <>
-      <dt id={id}>{label}</dt>
-      <dd>
-        {/* biome-ignore lint/a11y/useSemanticElements: a fieldset says too much for one control */}
-        <div role="group" aria-labelledby={id}>
-          {children}
-        </div>
-      </dd>
-    </>
-  );
-}
-
-type ValueProps = ComponentProps<"button"> & {
-  icon: ReactNode;
-  /** What else there is to know about the value. */
-  aside?: ReactNode;
-  unset?: boolean;
-};
-
-/** What is chosen, as a button that opens the choices. */
-function Value({ icon, aside, unset, className, children, ...rest }: ValueProps) {
-  return (
-    <button type="button" className={cx("value", unset && "unset", className)} {...rest}>
-      <span className="icon">{icon}</span>
-      <span className="truncate">{children}</span>
-      {aside && <span className="aside">{aside}</span>}
-    </button>
-  );
-}
-
-type ChoiceProps<Chosen extends string> = ValueProps & {
-  items: MenuItem<Chosen>[];
-  onChoose: (value: Chosen) => void;
-};
-
-function Choice<Chosen extends string>({ items, onChoose, ...value }: ChoiceProps<Chosen>) {
-  return <Menu className="w-full" trigger={<Value {...value} />} items={items} onSelect={onChoose} />;
 }
 
 function DueValue({ due, ...rest }: ComponentProps<"button"> & { due: string | null }) {
