@@ -6,6 +6,7 @@ const measurements: Measurements = (app) => {
   return [
     { name: "Today", run: page("/today"), least: empty },
     { name: "a week", run: page("/calendar/week"), least: empty },
+    { name: "the roadmap", run: page("/roadmap"), least: empty },
     { name: "an area with 2,000 tasks", run: page("/area/work"), least: empty },
   ];
 };

@@ -1,0 +1,44 @@
+import { pack } from "../../../../ui/shell/packed.ts";
+import { Roadmap } from "../../../../ui/views/roadmap/roadmap.tsx";
+import { addDaysStr, mondayOf, toDateStr, toStamp } from "../../../domain/dates.ts";
+import { latestSessions, projectStats } from "../../../domain/timeline.ts";
+import { store } from "../../../store/facade.ts";
+import { taskStates } from "../../../store/planning.ts";
+import { type Query, textOf } from "../../data/planning-pages.ts";
+import { type RoadmapData, roadmapItems, selectedProject } from "../../data/roadmap.ts";
+import { taskContext } from "../../data/task-context.ts";
+import { plannerGate } from "../../gate.ts";
+
+/** The two weeks before this one, this one and eleven more. */
+const DAYS = 14 * 7;
+
+export default async function RoadmapPage({ searchParams }: { searchParams: Query<"p" | "task"> }) {
+  await plannerGate();
+  const query = await searchParams;
+  const now = new Date();
+  const [projects, tasks, edges, sessions] = await Promise.all([
+    store.listProjects(),
+    store.listTasks(),
+    store.listEdges(),
+    store.listSessions(),
+  ]);
+  const latest = latestSessions(sessions);
+  const states = await taskStates(tasks, latest, edges, now);
+  const selected = selectedProject(projects, tasks, textOf(query.p));
+  const items = selected ? roadmapItems(selected.id, tasks, edges, states, latest) : [];
+  return (
+    <Roadmap
+      initialKey={textOf(query.task)}
+      data={pack<RoadmapData>({
+        from: addDaysStr(toDateStr(mondayOf(now)), -14),
+        days: DAYS,
+        now: toStamp(now),
+        stats: projectStats(projects, tasks),
+        selectedId: selected?.id ?? null,
+        items,
+        waiting: sessions.filter(({ status }) => status === "finished").length,
+        ctx: await taskContext(items.map(({ task }) => task)),
+      })}
+    />
+  );
+}

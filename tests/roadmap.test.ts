@@ -1,0 +1,84 @@
+import type { Page } from "playwright-core";
+import { beforeAll, expect, test } from "vitest";
+import { type App, startApp } from "./app.ts";
+
+let app: App;
+const ids: Record<string, string> = {};
+
+beforeAll(async () => {
+  app = await startApp({ seed: "empty" });
+  for (const name of ["House", "Garden", "Party"]) {
+    const { id } = await app.actions.createProjectAction({ name, areaId: "work" });
+    ids[name] = id!;
+  }
+  for (const title of ["Walls", "Roof", "Paint"]) {
+    await app.actions.createTaskAction({ title, projectId: ids.House });
+  }
+});
+
+const open = (name: string, width = 1280) => app.open(`/roadmap?p=${ids[name]}`, { width });
+const task = (page: Page, title: string) => page.getByRole("button", { name: title });
+const details = (page: Page) => page.getByRole("complementary", { name: "Task details" });
+
+/** The tasks from first to last. */
+const order = (page: Page) =>
+  page
+    .getByRole("region", { name: "Task order" })
+    .locator("[aria-pressed]")
+    .evaluateAll((rows) => rows.map((row) => /Walls|Roof|Paint/.exec(row.textContent)![0]).join(" "));
+
+test("tasks move at once, quick moves all count, and a refused one springs back", async () => {
+  const page = await open("House");
+  await task(page, "Paint").hover();
+  const up = page.getByRole("button", { name: /^Move .*3 up$/ });
+  await up.click();
+  await up.press("Enter");
+  expect(await order(page)).toBe("Paint Walls Roof");
+  expect(await up.isDisabled()).toBe(true);
+  await page.getByRole("button", { name: /^Move .*3 down$/ }).click();
+  await expect.poll(() => order(page)).toBe("Walls Paint Roof");
+  await page.waitForLoadState("networkidle");
+  await page.reload();
+  expect(await order(page)).toBe("Walls Paint Roof");
+
+  await page.route("**/api/actions/*", (route) =>
+    route.fulfill({ json: { ok: false, error: "Invalid task order" } }),
+  );
+  await up.press("Enter");
+  await page.getByText("Invalid task order").waitFor();
+  await expect.poll(() => order(page)).toBe("Walls Paint Roof");
+  expect(await details(page).count()).toBe(0);
+});
+
+test("projects are chained, and the chain leads on", async () => {
+  const page = await open("House");
+  const setting = (name: string) => page.getByRole("group", { name }).getByRole("button");
+  const choose = (name: string) => page.getByRole("menuitem", { name }).click();
+  await setting("After this project").click();
+  await choose("Garden");
+  const next = page.getByRole("link", { name: "Then Garden, no tasks yet, once House is done" });
+  await next.waitFor();
+  await setting("Starts after").click();
+  expect(await page.getByRole("menuitem").allTextContents()).toEqual(["Nothing, starts any time", "Party"]);
+  await page.keyboard.press("Escape");
+
+  await next.click();
+  await page.getByText("No tasks in Garden yet").waitFor();
+  await page.keyboard.press("c");
+  await page.getByRole("dialog").getByRole("button", { name: "Garden" }).waitFor();
+});
+
+test("a task opens beside its order, and over it on a narrow screen", async () => {
+  const page = await open("House");
+  for (const close of [() => task(page, "Roof").click(), () => page.keyboard.press("Escape")]) {
+    await task(page, "Roof").click();
+    await details(page).waitFor();
+    await close();
+    await page.getByRole("complementary", { name: "Session settings" }).waitFor();
+  }
+
+  const phone = await open("House", 700);
+  expect(await phone.getByRole("button", { name: /^Move / }).count()).toBe(0);
+  await task(phone, "Roof").click();
+  expect((await details(phone).boundingBox())!.width).toBe(700);
+});

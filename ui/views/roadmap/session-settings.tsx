@@ -1,0 +1,83 @@
+import { AGENT_LABEL, DOER_LABEL } from "../../../server/domain/labels.ts";
+import type { Agent, Project } from "../../../server/domain/types.ts";
+import { actions } from "../../actions.ts";
+import { useAction } from "../../shell/action.ts";
+import { Choice, FieldRow } from "../../shell/fields.tsx";
+import { Icon } from "../../shell/icons.tsx";
+import { useTranslation } from "../../shell/language.tsx";
+import { Dot } from "../../shell/ui.tsx";
+import type { Places } from "../task-look.ts";
+import { followersOf, possibleFirsts, possibleFollowers } from "./chaining.ts";
+import { AGENT_TONE, ProjectMark } from "./parts.tsx";
+
+const AGENTS = Object.keys(AGENT_LABEL) as Agent[];
+
+/** How agents work on a project's tasks, and which projects come before and after it. */
+export function SessionSettings({ project, places }: { project: Project; places: Places }) {
+  const t = useTranslation();
+  const { run } = useAction();
+  const { areas, projects } = places;
+  const first = projects.find(({ id }) => id === project.afterProjectId);
+  const followers = followersOf(projects, project.id);
+  const offer = (nothing: string, offered: Project[]) => [
+    { value: "", icon: <Icon name="x" size={14} />, label: nothing },
+    ...offered.map((other) => ({
+      value: other.id,
+      icon: <ProjectMark project={other} areas={areas} />,
+      label: other.name,
+    })),
+  ];
+  const doer = project.agent ?? "claude";
+  return (
+    <>
+      <dl className="fields grid-cols-[112px_minmax(0,1fr)]">
+        <FieldRow label={t("Default agent")}>
+          <Choice
+            width={200}
+            icon={<Dot color={doer === "human" ? "var(--faint)" : AGENT_TONE[doer]} size={6} />}
+            items={AGENTS.map((agent) => ({
+              value: agent,
+              icon: <Dot color={AGENT_TONE[agent]} size={6} />,
+              label: t(AGENT_LABEL[agent]),
+            }))}
+            onChoose={(agent) => run(() => actions.updateProjectAction(project.id, { agent }))}
+          >
+            {t(DOER_LABEL[doer])}
+          </Choice>
+        </FieldRow>
+        <FieldRow label={t("Starts after")}>
+          <Choice
+            width={240}
+            icon={first && <ProjectMark project={first} areas={areas} />}
+            unset={!first}
+            items={offer(t("Nothing, starts any time"), possibleFirsts(projects, project.id))}
+            onChoose={(id) =>
+              run(() => actions.updateProjectAction(project.id, { afterProjectId: id || null }))
+            }
+          >
+            {first?.name ?? t("Nothing, starts any time")}
+          </Choice>
+        </FieldRow>
+        <FieldRow label={t("After this project")}>
+          <Choice
+            width={240}
+            unset={followers.length === 0}
+            items={offer(t("Nothing"), possibleFollowers(projects, project.id))}
+            onChoose={(id) => run(() => actions.setNextProjectAction(project.id, id || null))}
+          >
+            {followers.length > 0 ? followers.map(nameWithAgent).join("; ") : t("Nothing")}
+          </Choice>
+        </FieldRow>
+      </dl>
+      <p className="mt-3 text-caption text-mut leading-4.5">
+        {t(
+          "Tavrenly only tracks state. You work with the agent in its own terminal, and it tells Tavrenly when it starts and when it’s finished.",
+        )}
+      </p>
+    </>
+  );
+
+  function nameWithAgent({ name, agent }: Project): string {
+    return agent && agent !== "human" ? t("{0}, in {1}", [name, t(AGENT_LABEL[agent])]) : name;
+  }
+}
