@@ -2,11 +2,11 @@
 
 import Link from "next/link";
 import { useRouter } from "next/navigation";
-import { type ReactNode, useMemo } from "react";
+import { type ReactNode, useCallback, useMemo } from "react";
 import type { RoadmapData } from "../../../server/app/data/roadmap.ts";
 import { addDaysStr, parseLocal } from "../../../server/domain/dates.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
-import type { Project } from "../../../server/domain/types.ts";
+import type { Project, Task } from "../../../server/domain/types.ts";
 import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { useIsNarrow } from "../../shell/narrow.ts";
@@ -40,6 +40,7 @@ export function Roadmap({ data, initialKey }: RoadmapProps) {
   const tasks = useMemo(() => items.map(({ task }) => task), [items]);
   const selection = useSelectedTask(tasks, initialKey);
   const { selected, select, toggle } = selection;
+  const open = useCallback(({ key }: Task) => select(key), [select]);
   const placements = useMemo(
     () => placeProjects(ctx, stats, { from, days, now }),
     [ctx, stats, from, days, now],
@@ -69,7 +70,7 @@ export function Roadmap({ data, initialKey }: RoadmapProps) {
           {!isNarrow && <ProjectChart {...axis} selectedId={project.id} />}
           {isNarrow !== false && (
             <ProjectList {...axis} selectedId={project.id}>
-              <TaskOrderHere {...order} onPress={({ key }) => select(key)} />
+              <TaskOrderHere {...order} onPress={open} />
               {afterTasks}
               <SettingsHere key={project.id}>{settings}</SettingsHere>
             </ProjectList>

@@ -1,5 +1,5 @@
 import Link from "next/link";
-import { type ReactNode, useRef } from "react";
+import { memo, type ReactNode, useRef } from "react";
 import type { RoadmapItem } from "../../../server/app/data/roadmap.ts";
 import { orderByIds } from "../../../server/domain/order.ts";
 import type { TaskState } from "../../../server/domain/timeline.ts";
@@ -9,6 +9,7 @@ import { actions } from "../../actions.ts";
 import { useAction, useOptimisticList } from "../../shell/action.ts";
 import { Icon, StatusIcon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
+import { useIsNarrow } from "../../shell/narrow.ts";
 import { hasPage } from "../../shell/pages.ts";
 import { cx, IconButton } from "../../shell/ui.tsx";
 import { RowSections } from "../../tasks/row-sections.tsx";
@@ -163,52 +164,66 @@ function OrderRow({ item, place, count, keepsLinkRoom, selectedId, onPress, onMo
   );
 }
 
+/** About as many as a phone shows at once. */
+const FIRST = 20;
+
 /** On narrow screens, under its project: the same, to read. */
 export function TaskOrderHere({ items, selectedId, onPress }: OrderProps) {
   const t = useTranslation();
+  const drawn = useIsNarrow() === null ? items.slice(0, FIRST) : items;
   return (
     <>
       <h2 className="flex h-11 items-center gap-2 px-inset text-caption">
         <span className="font-medium text-fg3">{t("Task order")}</span>
         <span className="text-mut2">{t.count(items.length, "task")}</span>
       </h2>
-      {items.map((item, index) => {
-        const { task, state } = item;
-        const selected = task.id === selectedId;
-        const after = afterText(item, t);
-        return (
-          <div
-            key={task.id}
-            className={cx(
-              "relative flex items-center gap-2 border-line border-t px-inset py-2 text-caption",
-              selected && "bg-sel",
-            )}
-          >
-            <button
-              type="button"
-              className="row-link items-start"
-              aria-pressed={selected}
-              onClick={() => onPress(task)}
-            >
-              <span className="w-4 flex-none text-mut2 leading-5 tabular-nums">{index + 1}</span>
-              <span className="grid h-5 place-items-center">
-                <StatusIcon status={task.status} />
-              </span>
-              <span className="grid min-w-0 flex-1 gap-0.5">
-                <span className={cx("truncate text-body", titleTone(task, selected))}>{task.title}</span>
-                <span className="flex min-w-0 items-center gap-2">
-                  <span className="key">{task.key}</span>
-                  <StateText state={state} more={after} />
-                </span>
-              </span>
-            </button>
-            <SessionLink item={item} />
-          </div>
-        );
-      })}
+      {drawn.map((item, index) => (
+        <RowHere
+          key={item.task.id}
+          item={item}
+          place={index + 1}
+          selected={item.task.id === selectedId}
+          onPress={onPress}
+        />
+      ))}
     </>
   );
 }
+
+type RowHereProps = Pick<RowProps, "item" | "place" | "onPress"> & { selected: boolean };
+
+const RowHere = memo(function RowHere({ item, place, selected, onPress }: RowHereProps) {
+  const t = useTranslation();
+  const { task, state } = item;
+  return (
+    <div
+      className={cx(
+        "relative flex items-center gap-2 border-line border-t px-inset py-2 text-caption",
+        selected && "bg-sel",
+      )}
+    >
+      <button
+        type="button"
+        className="row-link items-start"
+        aria-pressed={selected}
+        onClick={() => onPress(task)}
+      >
+        <span className="w-4 flex-none text-mut2 leading-5 tabular-nums">{place}</span>
+        <span className="grid h-5 place-items-center">
+          <StatusIcon status={task.status} />
+        </span>
+        <span className="grid min-w-0 flex-1 gap-0.5">
+          <span className={cx("truncate text-body", titleTone(task, selected))}>{task.title}</span>
+          <span className="flex min-w-0 items-center gap-2">
+            <span className="key">{task.key}</span>
+            <StateText state={state} more={afterText(item, t)} />
+          </span>
+        </span>
+      </button>
+      <SessionLink item={item} />
+    </div>
+  );
+});
 
 const titleTone = ({ status }: Task, selected: boolean) =>
   status === "done" ? "text-mut" : selected ? "text-fg" : "text-fg2";

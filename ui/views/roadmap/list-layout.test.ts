@@ -1,0 +1,19 @@
+import { expect, test } from "vitest";
+import { barOf, monthLabelAt, monthTicks, scaleOf } from "./list-layout.ts";
+
+const at = scaleOf(100);
+
+test("a bar begins and ends with the track, and can always be seen", () => {
+  expect(barOf({ start: -20, end: 25 }, 100)).toEqual({ left: "0%", width: "max(6px, 25%)" });
+  expect(barOf({ start: 90, end: 120 }, 100)).toEqual({ left: "90%", width: "max(6px, 10%)" });
+});
+
+test("the axis begins with a month's name, and months make way for today", () => {
+  expect([monthTicks("2026-03-02", 98), monthTicks("2026-02-23", 98)]).toEqual([
+    [0, 30, 60, 91],
+    [6, 37, 67],
+  ]);
+  const label = (month: number) => monthLabelAt(at, month, 30);
+  expect([label(10), label(20), label(60)]).toEqual(["10%", null, "60%"]);
+  expect(label(35)).toBe("max(35%, clamp(24px, 30%, 100% - 24px) + 24px)");
+});
