@@ -38,6 +38,6 @@ export function renewColor(color: string): string {
   return EARLIER_PALETTE[color.toUpperCase()] ?? color;
 }
 
-export function projectColor(project: Project, areas: readonly Area[]): string {
+export function projectColor(project: Pick<Project, "color" | "areaId">, areas: readonly Area[]): string {
   return project.color ?? areas.find((area) => area.id === project.areaId)?.color ?? "#85858C";
 }

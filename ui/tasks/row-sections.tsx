@@ -5,6 +5,8 @@ export type RowSection = {
   id: string;
   head: ReactNode;
   count: number;
+  /** In pixels, where the rows aren't as high as those of tasks. */
+  rowHeight?: number;
   /** Draws one row, with a key. */
   row: (index: number) => ReactNode;
   /** The place of the row with a name, or -1. */
@@ -15,9 +17,12 @@ export type RowSection = {
 type View = { from: number; to: number; head: number; row: number };
 
 /** The rows that each section has within the view. */
-export function rowsWithin(counts: readonly number[], { from, to, head, row }: View) {
+export function rowsWithin(
+  sections: readonly Pick<RowSection, "count" | "rowHeight">[],
+  { from, to, head, row: usual }: View,
+) {
   let top = 0;
-  return counts.map((count) => {
+  return sections.map(({ count, rowHeight: row = usual }) => {
     const first = top + head;
     top = first + count * row;
     const inside = (index: number) => Math.min(count, Math.max(0, index));
@@ -51,11 +56,10 @@ type SectionsProps = {
   children?: ReactNode;
 };
 
-/** A long list under heads that stay in sight. Its rows are equally high, and only those near the view are drawn. */
+/** A long list under heads that stay in sight. The rows of a section are equally high, and only those near the view are drawn. */
 export function RowSections({ sections, reveal, children }: SectionsProps) {
   const scroller = useRef<HTMLDivElement>(null);
   const [view, setView] = useState(FIRST);
-  const counts = sections.map(({ count }) => count);
 
   useLayoutEffect(() => {
     const measure = () => {
@@ -70,9 +74,9 @@ export function RowSections({ sections, reveal, children }: SectionsProps) {
 
   const scrollTo = useEffectEvent((name: string) => {
     const element = scroller.current!;
-    const { head, row } = viewOf(element);
+    const { head, row: usual } = viewOf(element);
     let top = 0;
-    for (const { count, indexOf } of sections) {
+    for (const { count, rowHeight: row = usual, indexOf } of sections) {
       const index = indexOf?.(name) ?? -1;
       const at = top + head + index * row;
       const inSight = at >= element.scrollTop + head && at + row <= element.scrollTop + element.clientHeight;
@@ -90,15 +94,16 @@ export function RowSections({ sections, reveal, children }: SectionsProps) {
     if (!same(view, now)) flushSync(() => setView(now));
   }
 
-  const drawn = rowsWithin(counts, view);
+  const drawn = rowsWithin(sections, view);
   return (
     <div ref={scroller} className="scroll" onScroll={onScroll}>
-      {sections.map(({ id, head, count, row }, index) => {
+      {sections.map(({ id, head, count, rowHeight, row }, index) => {
         const { from, to } = drawn[index]!;
+        const height = rowHeight ? `${rowHeight}px` : "var(--spacing-row)";
         return (
-          <section key={id} style={{ height: `calc(var(--spacing-group) + ${count} * var(--spacing-row))` }}>
+          <section key={id} style={{ height: `calc(var(--spacing-group) + ${count} * ${height})` }}>
             {head}
-            <div style={{ paddingTop: `calc(${from} * var(--spacing-row))` }}>
+            <div style={{ paddingTop: `calc(${from} * ${height})` }}>
               {Array.from({ length: to - from }, (_, place) => row(from + place))}
             </div>
           </section>
