@@ -17,6 +17,7 @@ test("without a sign-in the desktop works on its own store, and the hosted servi
   expect([await desktop.authState(), await desktop.usesCloud()]).toEqual([null, false]);
   expect((await desktop.activeDevice()).userId).toBe(null);
   await expect(desktop.requirePlannerAccess()).rejects.toThrow("Sign in to Tavrenly first.");
+  await expect(desktop.requireAal2()).rejects.toThrow("Sign in to Tavrenly first.");
 
   vi.stubEnv("OMBRISK_MODE", "web");
   vi.resetModules();

@@ -16,7 +16,7 @@ export const supabaseConfig = () => ({
 });
 
 /** Where the hosted app answers, without a final "/". */
-export function cloudOrigin(): string {
+function cloudOrigin(): string {
   const { OMBRISK_PUBLIC_ORIGIN, OMBRISK_CLOUD_ORIGIN } = process.env;
   return (OMBRISK_PUBLIC_ORIGIN || OMBRISK_CLOUD_ORIGIN || "https://app.tavrenly.example").replace(
     /\/+$/,
@@ -78,7 +78,7 @@ export const COMPUTER_MFA_REQUIRED =
   "Your planner and MCP connections are available without it.";
 
 /** Who is signed in as of now. Code that has just changed the sign-in asks here; all else asks `authState`. */
-export async function readAuthState(): Promise<AuthState | null> {
+async function readAuthState(): Promise<AuthState | null> {
   if (MODE === "web") return null;
   // A sign-in that can't be verified must not open this computer's own planner in the account's place.
   if (readSecureJson(join(dataDir(), "session.json")) !== null) throw new NotSignedIn(UNVERIFIED);

@@ -119,7 +119,7 @@ export function deviceFor(userId: string): DeviceConfig {
 }
 
 /** The platform that this computer reports. */
-export const thisPlatform = "windows";
+const thisPlatform = "windows";
 
 const UNSAFE_IN_COMMAND = ["&", "|", "<", ">", "^", "%", "!", "`", "$", ";", "(", ")"];
 

@@ -6,7 +6,7 @@ import namesPl from "./area-icon-names.json" with { type: "json" };
 export const AREA_ICON_NAMES_PL: Readonly<Record<string, string>> = namesPl;
 
 /** So that "klodka" finds "Kłódka". */
-export function foldForSearch(text: string): string {
+function foldForSearch(text: string): string {
   return text.toLowerCase().normalize("NFD").replace(/\p{M}/gu, "").replaceAll("ł", "l");
 }
 

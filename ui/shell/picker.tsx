@@ -114,7 +114,7 @@ export function Picker(props: PickerProps) {
 }
 
 /** What the list offers for a search, with the user's own value last. */
-export function offered(
+function offered(
   options: readonly PickerOption[],
   typed: string,
   custom: PickerProps["custom"],

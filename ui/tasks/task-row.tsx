@@ -121,7 +121,7 @@ function RelatedProject({ task, ctx }: { task: Task; ctx: TaskContext }) {
 }
 
 /** A deadline in a word or two. */
-export function DueChip({ due, done }: { due: string | null; done: boolean }) {
+function DueChip({ due, done }: { due: string | null; done: boolean }) {
   const { language } = useTranslation();
   const info = dueInfo(due, new Date(), language);
   if (!info) return null;

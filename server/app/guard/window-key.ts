@@ -5,7 +5,7 @@ import { dataDir } from "../../device/data-dir.ts";
 
 /** The cookie of the planner's own window and the header of the desktop process: both carry the window key. */
 export const UI_COOKIE = "tn_ui";
-export const UI_HEADER = "x-tavrenly-ui";
+const UI_HEADER = "x-tavrenly-ui";
 
 const SHORTEST_KEY = 32;
 
