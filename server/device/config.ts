@@ -118,9 +118,6 @@ export function deviceFor(userId: string): DeviceConfig {
   return fresh;
 }
 
-/** The platform that this computer reports. */
-const thisPlatform = "windows";
-
 const UNSAFE_IN_COMMAND = ["&", "|", "<", ">", "^", "%", "!", "`", "$", ";", "(", ")"];
 
 /** Why the text can't start an agent, or null when it can. */
