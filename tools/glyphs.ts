@@ -59,6 +59,7 @@ const ICONS = {
   palette: "palette",
   cpu: "cpu",
   plug: "plug",
+  grip: "grip-vertical",
 };
 
 write("glyphs", Object.entries(ICONS));

@@ -62,6 +62,7 @@ const texts: ReadonlyMap<string, string> = new Map(rooms.flatMap((room) => Objec
 const nouns = {
   activity: ["wydarzenie", "wydarzenia", "wydarzeń"],
   area: ["obszar", "obszary", "obszarów"],
+  deadline: ["termin", "terminy", "terminów"],
   hook: ["hook", "hooki", "hooków"],
   plugin: ["wtyczka", "wtyczki", "wtyczek"],
   project: ["projekt", "projekty", "projektów"],

@@ -1,0 +1,101 @@
+import type { Page } from "playwright-core";
+import { beforeAll, expect, test } from "vitest";
+import { addDaysStr } from "../server/domain/dates.ts";
+import type { TaskInput } from "../server/store/contract.ts";
+import { type App, startApp } from "./app.ts";
+
+/* Dates moved by hand. The month is one ahead, so that nothing in it is today or late. */
+
+const now = new Date();
+const first = new Date(now.getFullYear(), now.getMonth() + 1, 8);
+const month = `${first.getFullYear()}-${String(first.getMonth() + 1).padStart(2, "0")}`;
+const monday = `${month}-08`;
+const later = addDaysStr(monday, 2);
+
+let app: App;
+let page: Page;
+
+beforeAll(async () => {
+  app = await startApp({ seed: "empty" });
+});
+
+const add = (title: string, task: Partial<TaskInput> = {}) =>
+  app.actions.createTaskAction({ title, areaId: "work", ...task });
+
+const open = async () => {
+  page = await app.open(`/calendar?m=${month}`, { width: 1280, height: 900 });
+};
+
+const day = (date: string) =>
+  page.getByRole("group").filter({ has: page.locator(`a[href="/calendar/week?w=${date}"]`) });
+const chip = (date: string, title: string) => day(date).getByTitle(title);
+const list = () => page.getByRole("complementary", { name: "Tasks without a date" });
+
+/** Takes hold of something and keeps the button pressed over the element it leads to. */
+async function drag(from: ReturnType<typeof chip>, to: ReturnType<typeof chip>) {
+  await from.hover();
+  await page.mouse.down();
+  const { x, y, width, height } = (await to.boundingBox())!;
+  await page.mouse.move(x + width / 2, y + height / 2, { steps: 5 });
+}
+
+test("a task is dragged onto a day, onto its deadline flag, and back among those without a date", async () => {
+  await add("Slides");
+  await open();
+  await drag(list().getByTitle("Slides"), day(monday));
+  await page.mouse.up();
+  await page.getByText(/^Planned \S+ for/).waitFor();
+  await chip(monday, "Slides").waitFor();
+  expect(await list().getByTitle("Slides").count()).toBe(0);
+
+  await drag(chip(monday, "Slides"), day(later));
+  const flag = page.getByTitle("Drop here to make it the due date");
+  await flag.hover();
+  await page.mouse.up();
+  await page.getByText("is now due").waitFor();
+  expect(await chip(later, "Slides").count()).toBe(1);
+
+  await drag(chip(later, "Slides"), day(monday));
+  expect(await flag.count()).toBe(0);
+  await drag(chip(later, "Slides"), list().getByText("Drop here to remove the date"));
+  await page.mouse.up();
+  await page.getByText("has no date now").waitFor();
+  await list().getByTitle("Slides").waitFor();
+});
+
+test("a chip's menu moves a deadline with its time, and deletes only when asked twice", async () => {
+  await add("Invoice", { dueDate: `${monday}T14:30` });
+  await open();
+  const menu = page.getByRole("menu");
+  await chip(monday, "Invoice").click();
+  await menu.getByRole("menuitem", { name: "Change date" }).click();
+  await menu.getByRole("textbox", { name: "Type a date" }).fill(`${later} 09:15`);
+  await page.keyboard.press("Enter");
+  await chip(later, "Invoice").getByText("09:15").waitFor();
+
+  await chip(later, "Invoice").press("Enter");
+  await menu.getByRole("menuitem", { name: "Delete task" }).click();
+  await page.keyboard.press("Escape");
+  expect(await menu.count()).toBe(0);
+  await chip(later, "Invoice").click();
+  await menu.getByRole("menuitem", { name: "Delete task" }).click();
+  await menu.getByRole("menuitem", { name: /Click again/ }).click();
+  await page.getByText(/^Deleted/).waitFor();
+  expect(await chip(later, "Invoice").count()).toBe(0);
+});
+
+test("a full day shows the rest on demand, and a filter takes its chips away", async () => {
+  const crowded = addDaysStr(monday, 4);
+  for (const number of [1, 2, 3, 4, 5]) await add(`Errand ${number}`, { plannedDate: crowded });
+  await open();
+  await day(crowded).getByRole("button", { name: "+2 more" }).click();
+  const whole = page.getByRole("dialog");
+  await whole.getByTitle("Errand 5").click();
+  await page.getByRole("menuitem", { name: "Open task" }).click();
+  await page.getByRole("complementary", { name: "Task details" }).waitFor();
+  await page.keyboard.press("Escape");
+  expect(await whole.count()).toBe(0);
+
+  await page.getByRole("button", { name: "Planned" }).click();
+  expect(await chip(crowded, "Errand").count()).toBe(0);
+});
