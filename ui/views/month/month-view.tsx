@@ -115,8 +115,15 @@ export function MonthView({ data, initialKey }: MonthProps) {
         </ViewHeader>
         <div className="view-bar gap-1.5 overflow-x-auto [scrollbar-width:none]">
           <Filters hidden={hidden} onChange={setHidden} />
-          <span className="flex-1" />
-          <span className={cx("max-sm:hidden", summary.danger && "text-danger")}>{summary.text}</span>
+          <span
+            title={summary.text}
+            className={cx(
+              "min-w-0 flex-1 truncate text-right max-sm:hidden",
+              summary.danger && "text-danger",
+            )}
+          >
+            {summary.text}
+          </span>
         </div>
         <div className="grid h-8 flex-none grid-cols-7 items-center text-caption text-mut2">
           {WEEKDAYS.map((weekday) => (
