@@ -6,6 +6,8 @@ const measurements: Measurements = (app) => {
   return [
     { name: "Today", run: page("/today"), least: empty },
     { name: "a week", run: page("/calendar/week"), least: empty },
+    { name: "a month", run: page("/calendar"), least: empty },
+    { name: "the next two weeks", run: page("/upcoming"), least: empty },
     { name: "the roadmap", run: page("/roadmap"), least: empty },
     { name: "an area with 2,000 tasks", run: page("/area/work"), least: empty },
   ];
