@@ -78,7 +78,7 @@ export function TargetRow({ target, areas }: { target: ProjectTarget; areas: Are
             <span className="gauge w-[90px] @max-md/view:hidden">
               <span style={{ width: `${(100 * done) / (total || 1)}%`, background: color }} />
             </span>
-            {total > 0 ? `${done}/${total}` : t("No tasks")}
+            <span className="whitespace-nowrap">{total > 0 ? `${done}/${total}` : t("No tasks")}</span>
           </>
         }
         track={
