@@ -1,7 +1,6 @@
 "use client";
 
 import Link from "next/link";
-import { useRouter } from "next/navigation";
 import { Fragment, type MouseEvent, type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import type { ShellData } from "../../server/app/data/shell.ts";
 import { fmtShort } from "../../server/domain/dates.ts";
@@ -15,6 +14,7 @@ import { send } from "./events.ts";
 import { AreaIconSvg, AreaPicture, Icon, ProgressRing } from "./icons.tsx";
 import { useTranslation } from "./language.tsx";
 import type { PopoverAnchor } from "./layers.ts";
+import { useNewProject } from "./new-project.ts";
 import { isWithin, PageLink } from "./page-link.tsx";
 import { hasPage } from "./pages.ts";
 import { isPlainClick } from "./sidebar-column.tsx";
@@ -50,7 +50,7 @@ const renaming =
 /** The areas with their projects: they are opened, named, selected and put in order here. */
 export function SidebarAreas({ usage, path, selection, onSelect, onMenu, ...stored }: Props) {
   const t = useTranslation();
-  const router = useRouter();
+  const createProject = useNewProject();
   const { run } = useAction();
   const [areas, showAreas] = useOptimisticList(stored.areas, apply<Area>);
   const [projects, showProjects] = useOptimisticList(stored.projects, apply<Project>);
@@ -255,13 +255,7 @@ export function SidebarAreas({ usage, path, selection, onSelect, onMenu, ...stor
       mark={<ProgressRing size={16} pct={0} color={area.color} />}
       placeholder={t("Project in {0}", [area.name])}
       onEnd={() => setCreating(null)}
-      onSave={(name) =>
-        run(async () => {
-          const answer = await actions.createProjectAction({ name, areaId: area.id });
-          if (answer.ok && answer.id) router.push(`/project/${answer.id}`);
-          return answer;
-        })
-      }
+      onSave={(name) => createProject(name, area.id)}
     />
   );
 

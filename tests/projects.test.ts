@@ -1,0 +1,33 @@
+import { test } from "vitest";
+import { startApp } from "./app.ts";
+
+test("areas and projects are made, named and dated in their table", async () => {
+  const app = await startApp({ seed: "empty" });
+  const page = await app.open("/projects");
+  const main = page.getByRole("region", { name: "Projects", exact: true });
+
+  await main.getByRole("button", { name: "New area" }).click();
+  await page.keyboard.type("Garden");
+  await page.keyboard.press("Enter");
+  await main.getByRole("link", { name: "Garden" }).waitFor();
+
+  await main.getByRole("button", { name: "Collapse Garden" }).click();
+  await main.getByRole("button", { name: "New project", exact: true }).click();
+  await page.getByRole("menuitem", { name: "Garden" }).click();
+  await page.keyboard.type("Pond");
+  await page.keyboard.press("Enter");
+  await page.waitForURL("**/project/*");
+  await page.goBack();
+
+  await main.getByRole("button", { name: "Target date for Pond" }).click();
+  await page.getByRole("textbox", { name: "Type a date" }).fill("14 March 2025");
+  await page.keyboard.press("Enter");
+  const target = main.getByRole("button", { name: "Target date for Pond" });
+  await target.getByText("14 Mar").waitFor();
+
+  await main.getByRole("link", { name: "Pond" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Rename" }).click();
+  await page.keyboard.type("Fish pond");
+  await page.keyboard.press("Enter");
+  await main.getByRole("link", { name: "Fish pond" }).waitFor();
+});
