@@ -26,7 +26,11 @@ test("a line typed after C becomes a task, with the keyboard alone", async () =>
   await page.keyboard.press("Escape");
 
   await page.keyboard.press("c");
-  await page.keyboard.type("Call the insurer #car !1");
+  await page.keyboard.type("Call the insurer #car");
+  await page.getByRole("button", { name: "Todo" }).click();
+  await page.getByRole("menuitem", { name: "In progress" }).click();
+  // After a choice the typing goes on.
+  await page.keyboard.type(" !1");
   await page.getByText("urgent priority, label car").waitFor();
   const task = created(page, "createTaskAction");
   await page.keyboard.press("Enter");
@@ -34,6 +38,7 @@ test("a line typed after C becomes a task, with the keyboard alone", async () =>
     title: "Call the insurer",
     labels: ["car"],
     priority: 1,
+    status: "progress",
     plannedDate: null,
   });
   await page.getByText(/^Created \w+-1$/).waitFor();

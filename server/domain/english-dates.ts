@@ -11,6 +11,8 @@ export type FoundDate = {
   hasHour: boolean;
   /** Whether they name a day, a weekday, a month or a year. */
   hasDay: boolean;
+  /** From its hour to the one it ends at: "10:00-11:30". */
+  minutes: number | null;
   /** Whether a sentence rather speaks of a time than sets one: "plan the week", "5 min break", "last friday". */
   isMention: boolean;
 };
@@ -32,6 +34,9 @@ const MISREAD = new RegExp(
   [
     "\\d[\\d.,]*\\s?(?:[%€$]|(?:zł|pln|eur|usd|kg|km|cm|mb|gb|px)(?!\\p{L}))", // raise it at 20%
     "24/7",
+    '(?<!\\S)(?:"[^"]{1,99}"|[“„][^”]{1,99}”)', // read "The Day After Tomorrow"
+    "\\bat \\d+ (?=[a-z]+s\\b)", // look at 3 offers
+    "\\bfrom(?= \\d+ (?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec))", // a month, no hour
     "\\b[a-z]+['’]s\\b", // today's notes
     "\\b(?:morning|afternoon|evening|night)(?= (?:mon|tue|wed|thu|fri|sat|sun|today|tomorrow))", // movie night friday
     "\\b(?:art|bot|cast|cat|east|eat|get|gilt|hat|hay|lint|mart|nut|pet|ret|vet|wat|west|wet|wit)\\b", // at 12 eat
@@ -51,18 +56,23 @@ export function datesIn(text: string, now: Date): FoundDate[] {
   const read = (from: Date, forwardDate = true) => parser.parse(readable, from, { forwardDate });
   // To the parser a day is over at noon: read from midnight on, today's weekday and date still mean today.
   const midnight = new Date(now.getFullYear(), now.getMonth(), now.getDate());
-  return read(now)
+  const dates = read(now);
+  // Once for all of them: a pasted page may hold hundreds.
+  const past = dates.some(({ text }) => PAST.test(text)) ? read(now, false) : [];
+  const days = dates.some(({ start }) => !start.isCertain("hour")) ? read(midnight) : [];
+  return dates
     .map((found) => {
-      const { index, text, start } = found;
+      const { index, text, start, end } = found;
       const hasHour = start.isCertain("hour");
       const hasDay = (["day", "weekday", "month", "year"] as const).some((part) => start.isCertain(part));
       const isPast = PAST.test(text);
-      const again = isPast ? read(now, false) : hasHour ? [] : read(midnight);
+      const again = isPast ? past : hasHour ? [] : days;
       const { start: day } = again.find((other) => other.index === index) ?? found;
+      const lasts = hasHour && end?.isCertain("hour") ? end.date().getTime() - start.date().getTime() : 0;
       const isRelative = found.tags().has("result/relativeDate");
       const isMention =
         isPast || (isRelative ? !COUNTED_FROM.test(text) : !hasHour && !hasDay && !/^this\b/i.test(text));
-      return { index, text, at: pointOf(day), hasHour, hasDay, isMention };
+      return { index, text, at: pointOf(day), hasHour, hasDay, minutes: lasts / 60_000 || null, isMention };
     })
     .filter(({ text, at }) => !PERIOD.test(text) && at.getFullYear() >= 1000 && at.getFullYear() <= 9999);
 }

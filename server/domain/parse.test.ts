@@ -61,7 +61,11 @@ test("marks count after white space, and the last of several decides", () => {
     ["for 1.25 h przez 20minut", { durationMin: 20, title: "" }],
     ["for 5 meters", { title: "for 5 meters", durationMin: null }],
     ["Plan for 2 hours", { title: "Plan", durationMin: 120, date: null }],
-    ["weekly report", { title: "report", weekly: true }],
+    ["weekly report friday", { title: "weekly report", weekly: true }],
+    ["Gym weekly friday", { title: "Gym", weekly: true }],
+    ["Standup every monday 9:30", { title: "Standup", weekly: true, date: "2026-03-09T09:30" }],
+    ["Siłownia co wtorek", { title: "Siłownia", weekly: true, date: "2026-03-10" }],
+    ["Review friday 10:00-11:30", { title: "Review", durationMin: 90 }],
     ["Siłownia co tydzień", { title: "Siłownia", weekly: true }],
     ["biweekly, every weekend", { title: "biweekly, every", weekly: false }],
   ];
@@ -85,6 +89,13 @@ test("the first date is taken out of the title, whatever stands around it", () =
     ["You may call", "You may call", null],
     ["Movie night friday", "Movie night", "2026-03-06"],
     ["Lunch at 12 eat out", "Lunch eat out", "2026-03-04T12:00"],
+    ["Friday standup at 9:30", "standup", "2026-03-06T09:30"],
+    ["At 15:00 coffee with Tom on friday", "coffee with Tom", "2026-03-06T15:00"],
+    ["Friday: call mom", "call mom", "2026-03-06"],
+    ["Buy milk, eggs, friday!", "Buy milk, eggs!", "2026-03-06"],
+    ["Call mom (friday)", "Call mom", "2026-03-06"],
+    ["Holidays from 12 june to 20 june", "Holidays", "2026-06-12"],
+    ["Umyć okna w przyszły weekend", "Umyć okna", "2026-03-14"],
   ];
   for (const [typed, title, date] of cases) {
     expect(parseQuickAdd(typed, new Date(WEDNESDAY)), typed).toMatchObject({ title, date });
@@ -103,10 +114,20 @@ test("a title that only speaks of time stays whole", () => {
     "Notes from last friday",
     "Morning routine",
     "Set up 24/7 support",
+    "Look at 3 offers",
+    'Watch "The Day After Tomorrow"',
   ];
   for (const title of titles) {
     expect(parseQuickAdd(title, new Date(WEDNESDAY))).toEqual({ ...NOTHING, title });
   }
+  const dateless = parseQuickAdd("Buy sun cream", new Date(WEDNESDAY), undefined, false);
+  expect(dateless).toEqual({ ...NOTHING, title: "Buy sun cream" });
+});
+
+test("a pasted page full of dates is read at once", () => {
+  const start = performance.now();
+  parseQuickAdd("call bob friday ".repeat(1500));
+  expect(performance.now() - start).toBeLessThan(1000);
 });
 
 test("a date field reads days and times, from now on", () => {

@@ -56,12 +56,13 @@ const WEEKLY = token("(?:every week|weekly|each week|co tydzień|co tydzien)(?![
 
 /**
  * Takes a typed line apart: "Write report tomorrow !high #work @site for 90 min". A word after "@" that is no
- * project stays in the title: "lunch with @anna".
+ * project stays in the title: "lunch with @anna". So does a date that isn't meant as one: "buy sun cream".
  */
 export function parseQuickAdd(
   typed: string,
   now = new Date(),
   isProject = (_word: string) => true,
+  hasDate = true,
 ): QuickAddResult {
   const tokens: QuickAddToken[] = [];
   const find = (kind: QuickAddToken["kind"], pattern: RegExp) =>
@@ -78,52 +79,89 @@ export function parseQuickAdd(
   const weekly = find("repeat", WEEKLY).length > 0;
 
   // Blotted out, "#jutro" names no day and "for 2 hours" no hour.
-  const date = findDates(without(tokens, typed, "_"), now).find((found) => !found.isMention);
-  if (date) tokens.push({ kind: "date", ...withLeadIn(date, typed) });
+  const readable = tokens.reduce(
+    (text, { index, text: { length } }) =>
+      text.slice(0, index) + "_".repeat(length) + text.slice(index + length),
+    typed,
+  );
+  const dates = hasDate ? findDates(readable, now).filter((found) => !found.isMention) : [];
+  const [date] = dates;
+  // The day and its hour may stand apart: "Friday standup at 9:30".
+  const other =
+    date?.hasDay !== date?.hasHour &&
+    dates.find(({ hasDay, hasHour }) => hasDay === date?.hasHour && hasHour === date?.hasDay);
+  const parts = [date, other].filter((found) => !!found);
+  const day = parts.find(({ hasDay }) => hasDay) ?? date;
+  const hour = parts.find(({ hasHour }) => hasHour);
+  const places = parts.map((found) => withLeadIn(found, typed));
+  for (const { text, index } of places) tokens.push({ kind: "date", text, index });
   tokens.sort((a, b) => a.index - b.index);
 
   return {
-    title: tidy(without(tokens, typed, "")),
-    date: date ? (date.hasHour ? toDateTimeStr(date.at) : toDateStr(date.at)) : null,
-    hasTime: date?.hasHour ?? false,
-    timeOnly: date ? date.hasHour && !date.hasDay : false,
+    title: titleOf(typed, tokens),
+    date: day ? toDateStr(day.at) + (hour ? toDateTimeStr(hour.at).slice(10) : "") : null,
+    hasTime: hour !== undefined,
+    timeOnly: hour !== undefined && !day?.hasDay,
     priority: priority ? PRIORITY_WORDS[priority.toLowerCase()]! : null,
     labels,
     projectQuery: project?.toLowerCase() ?? null,
-    durationMin: duration ? minutesIn(duration[1]!, duration[2] !== undefined) : null,
-    weekly,
+    durationMin: duration ? minutesIn(duration[1]!, duration[2] !== undefined) : (hour?.minutes ?? null),
+    weekly: weekly || places.some(({ text }) => /^(?:every|each|co) /i.test(text)),
     tokens,
   };
 }
 
-const LEAD_IN = /(?<=\s)(?:(?:by|due|for|until|till|before)\s+\S|on\s+\d)$/i;
-const POLISH_LEAD_IN = /(?<=\s)(?:do|na)\s+\S$/i;
+const WEEKDAY = "(?:mon|tue|wed|thu|fri|sat|sun)";
+const MONTH = "(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)";
+/** "Log in tomorrow" keeps its "in". */
+const LEAD_IN = new RegExp(
+  `^(?:(?:by|due|for|from|until|till|before|@) |on \\d|at (?:noon|mid)|in ${MONTH}|(?:every|each) ${WEEKDAY})`,
+  "i",
+);
+const POLISH_LEAD_IN = new RegExp(`^(?:(?:do|na) |co ${WEEKDAY})`, "i");
 
 /** The date with the word that leads to it: "Submit the report by friday" is titled "Submit the report". */
 function withLeadIn({ index, text }: FoundDate, typed: string) {
-  const isPolish = normalizePolishDates(text).text !== text;
-  const leadIn = (isPolish ? POLISH_LEAD_IN : LEAD_IN).exec(typed.slice(0, index + 1));
-  const start = leadIn?.index ?? index;
+  const english = normalizePolishDates(text).text;
+  const leadIn = /(?<!\S)(?:\p{L}+|@)\s+$/u.exec(typed.slice(0, index))?.[0] ?? "";
+  const leads = (english === text ? LEAD_IN : POLISH_LEAD_IN).test(`${leadIn.trim()} ${english}`);
+  const start = leads ? index - leadIn.length : index;
   return { text: typed.slice(start, index + text.length), index: start };
 }
 
-/** The text with its tokens cut out or, by a filler, blotted out. */
-function without(tokens: readonly QuickAddToken[], typed: string, filler: "" | "_"): string {
-  return tokens
-    .toSorted((a, b) => b.index - a.index)
-    .reduce(
-      (text, { index, text: { length } }) =>
-        text.slice(0, index) + filler.repeat(length) + text.slice(index + length),
-      typed,
-    );
+/** What the tokens leave of the line, without the punctuation that only led to them: "Friday: call mom". */
+function titleOf(typed: string, tokens: readonly QuickAddToken[]): string {
+  return (
+    tokens
+      .filter((token) => !describes(token, typed, tokens))
+      .reduceRight((text, { index, text: { length } }) => {
+        const before = text.slice(0, index);
+        const after = text.slice(index + length);
+        if (!before.trim()) return after.replace(/^\s*[,:;–—-]+\s+/, "");
+        if (before.endsWith("(") && after.startsWith(")")) return before.slice(0, -1) + after.slice(1);
+        if (!/^\s*(?:[,.!?:;]|$)/.test(after)) return before + after;
+        return (
+          before
+            .trimEnd()
+            .replace(/[,:;]$|\s[–—-]$/, "")
+            .trimEnd() + after
+        );
+      }, typed)
+      .replace(/\s{2,}/g, " ")
+      // A full stop belongs to the word before it, unless it begins one: ".env".
+      .replace(/\s+(?=[,.]+(?:\s|$))/g, "")
+      .trim()
+  );
 }
 
-/** A full stop belongs to the word before it, unless it begins one: ".env". */
-function tidy(title: string): string {
-  return title
-    .replace(/\s{2,}/g, " ")
-    .replace(/\s+(?=[,.]+(?:\s|$))/g, "")
-    .trim();
+/** A "weekly review" is called that, whether it repeats or not. */
+function describes({ text, index }: QuickAddToken, typed: string, tokens: readonly QuickAddToken[]): boolean {
+  const next = index + text.length + 1;
+  return (
+    /^weekly$/i.test(text) &&
+    /^\s\p{L}/u.test(typed.slice(next - 1)) &&
+    !tokens.some((token) => token.index === next)
+  );
 }
 
 function minutesIn(number: string, isHours: boolean): number {
@@ -209,7 +247,7 @@ const POLISH_UNITS = Object.fromEntries(
   UNITS.flatMap(([english, polish]) => polish.split(" ").map((word) => [word, english])),
 );
 const NEXT = "(?:nast[ęe]pn|przysz[łl])(?:ym|y|a|ą)";
-const DATE_WORD = longestFirst(Object.keys(POLISH_DATE_WORDS));
+const DATE_WORD = longestFirst([...Object.keys(POLISH_DATE_WORDS), "weekend"]);
 
 const POLISH_PHRASE = new RegExp(
   `(?<![\\p{L}\\d])(?:${[
@@ -262,6 +300,8 @@ export function normalizePolishDates(typed: string): NormalizedText {
 function inEnglish({ count, unit, next, time, inDay, word }: Record<string, string | undefined>): string {
   if (unit) return `in ${count} ${POLISH_UNITS[unit.toLowerCase()]}`;
   if (time) return `at ${time.replace(".", ":")}`;
-  if (next) return `next ${POLISH_DATE_WORDS[next.toLowerCase()] ?? "week"}`;
-  return POLISH_DATE_WORDS[(inDay ?? word ?? "").toLowerCase()] ?? "";
+  if (next) return `next ${/^tyg|^tyd/i.test(next) ? "week" : englishOf(next)}`;
+  return englishOf(inDay ?? word ?? "");
 }
+
+const englishOf = (word: string) => POLISH_DATE_WORDS[word.toLowerCase()] ?? word;

@@ -1,6 +1,7 @@
 "use client";
 
 import {
+  type KeyboardEventHandler,
   type MouseEvent,
   type ReactNode,
   useEffect,
@@ -23,6 +24,8 @@ type DialogProps = {
   layer?: number;
   width: number;
   className?: string;
+  /** Hears the keys of everything in it. */
+  onKeyDown?: KeyboardEventHandler<HTMLElement>;
   children: ReactNode;
 };
 
@@ -37,6 +40,7 @@ export function Dialog({
   layer = LAYER.dialog,
   width,
   className,
+  onKeyDown,
   children,
 }: DialogProps) {
   const scrim = useRef<HTMLDivElement>(null);
@@ -65,7 +69,7 @@ export function Dialog({
     <div ref={scrim} className="scrim" style={{ zIndex: layer }} {...scrimEvents}>
       <div
         ref={panel}
-        {...{ role, "aria-modal": true, "aria-label": label }}
+        {...{ role, "aria-modal": true, "aria-label": label, onKeyDown }}
         tabIndex={-1}
         className={cx("dialog", className)}
         style={{ width }}

@@ -140,8 +140,8 @@ export function DatePicker({ value, withTime, onChange, onDone, children }: Date
 
 type DateFieldProps = {
   value: string | null;
-  /** Called with every choice on the way to the last one, and with null to clear the date. */
-  onChange: (value: string | null) => void;
+  /** Called with every choice on the way to the last one, which is final, and with null to clear the date. */
+  onChange: (value: string | null, final: boolean) => void;
   /** The button that opens and closes it. */
   trigger: ReactElement<ComponentProps<"button">>;
   withTime?: boolean;
@@ -192,7 +192,7 @@ export function DateField({
             value={value ?? ""}
             withTime={withTime}
             onChange={(next, final) => {
-              onChange(next);
+              onChange(next, final);
               if (final) close();
             }}
             onDone={close}
@@ -203,7 +203,7 @@ export function DateField({
                 variant="ghost"
                 className="ml-auto"
                 onClick={() => {
-                  onChange(null);
+                  onChange(null, true);
                   close();
                 }}
               >

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import type { KeyboardEvent, ReactNode } from "react";
 import type { Area } from "../../server/domain/types.ts";
 import { Dialog } from "../shell/dialog.tsx";
 import { AreaMark, Icon, type IconName } from "../shell/icons.tsx";
@@ -38,42 +38,49 @@ type EntryDialogProps = AreaMenuProps & {
 export function EntryDialog(props: EntryDialogProps) {
   const { label, width, finish, onFinish, onClose } = props;
   const t = useTranslation();
+
+  function onKeyDown(event: KeyboardEvent<HTMLElement>) {
+    const { key, target } = event;
+    const withCtrl = event.ctrlKey || event.metaKey;
+    if (key === "Enter" && (withCtrl || target instanceof HTMLInputElement)) {
+      if (event.nativeEvent.isComposing) return;
+      event.preventDefault();
+      if (!event.repeat) onFinish();
+    } else if (key.length === 1 && !withCtrl && !event.altKey && !isTyped(key, target as Element)) {
+      // Whoever types beside a field means the title: the letter lands in what has the focus by then.
+      event.currentTarget.querySelector("input")?.focus();
+    }
+  }
+
   return (
-    <Dialog label={label} width={width} onClose={onClose}>
-      {/* biome-ignore lint/a11y/noStaticElementInteractions: hears the keys of the controls in it */}
-      <div
-        className="contents"
-        onKeyDown={(event) => {
-          const finishes = event.ctrlKey || event.metaKey || event.target instanceof HTMLInputElement;
-          if (event.key !== "Enter" || !finishes || event.nativeEvent.isComposing) return;
-          event.preventDefault();
-          onFinish();
-        }}
-      >
-        <div className="dialog-head">
-          <AreaMenu {...props} />
-          <span className="-ml-1.5 text-dim">›</span>
-          <span className="min-w-0 flex-1 truncate text-mut">{props.caption}</span>
-          {props.tools}
-          <IconButton label={t("Close")} onClick={onClose}>
-            <Icon name="x" />
-          </IconButton>
-        </div>
-        <div className="min-h-0 overflow-y-auto">{props.children}</div>
-        <div className="dialog-foot">
-          {props.aside}
-          <Button variant="ghost" className="ml-auto" onClick={onClose}>
-            {t("Cancel")}
-          </Button>
-          <Button variant="primary" disabled={finish.disabled} onClick={onFinish}>
-            {finish.label}
-            <span className="hint max-md:hidden">{FINISH_KEY}</span>
-          </Button>
-        </div>
+    <Dialog label={label} width={width} onClose={onClose} onKeyDown={onKeyDown}>
+      <div className="dialog-head">
+        <AreaMenu {...props} />
+        <span className="-ml-1.5 text-dim">›</span>
+        <span className="min-w-0 flex-1 truncate text-mut">{props.caption}</span>
+        {props.tools}
+        <IconButton label={t("Close")} onClick={onClose}>
+          <Icon name="x" />
+        </IconButton>
+      </div>
+      <div className="min-h-0 overflow-y-auto">{props.children}</div>
+      <div className="dialog-foot">
+        {props.aside}
+        <Button variant="ghost" className="ml-auto" onClick={onClose}>
+          {t("Cancel")}
+        </Button>
+        <Button variant="primary" disabled={finish.disabled} onClick={onFinish}>
+          {finish.label}
+          <span className="hint max-md:hidden">{FINISH_KEY}</span>
+        </Button>
       </div>
     </Dialog>
   );
 }
+
+/** Whether what has the focus takes the letter itself, as a button does with a blank. */
+const isTyped = (key: string, target: Element) =>
+  target.closest(`input, textarea, [contenteditable=true]${key === " " ? ", button" : ""}`) !== null;
 
 function AreaMenu({ areas, areaId, onArea, noArea, chevron }: AreaMenuProps) {
   const area = areas.find(({ id }) => id === areaId);

@@ -44,18 +44,28 @@ export function QuickAddDialog(props: QuickAddDialogProps) {
   const t = useTranslation();
   const parser = useParser();
   const line = useRef<HTMLInputElement>(null);
+  // Who clears a date that the line gave it has typed no date: "buy sun cream".
+  const hasDate = draft.choices.due !== null;
   const read = useMemo(
-    () => (parser ? readLine(parser, draft.line, projects) : unread(draft.line)),
-    [parser, draft.line, projects],
+    () => (parser ? readLine(parser, draft.line, projects, hasDate) : unread(draft.line)),
+    [parser, draft.line, projects, hasDate],
   );
   const values = valuesOf(draft, read, projects);
   const label = mode === "task" ? t("New task") : t("New activity");
-  const choose = (choices: Choices) => change({ choices: { ...draft.choices, ...choices } });
+
+  /** After a choice the user goes on with the line: more words, or Enter. */
+  function choose(choices: Choices, final = true) {
+    change({ choices: { ...draft.choices, ...choices } });
+    // Once the menu is gone: a field in it that is left sends its text.
+    if (final) queueMicrotask(() => line.current?.focus());
+  }
 
   function create() {
     if (!values.title) return toast(t("Give it a title first"), "error");
     props.onCreate(async () =>
-      parser ? values : valuesOf(draft, readLine(await loadParser(), draft.line, projects), projects),
+      parser
+        ? values
+        : valuesOf(draft, readLine(await loadParser(), draft.line, projects, hasDate), projects),
     );
     line.current?.focus();
   }
@@ -139,13 +149,9 @@ export function QuickAddDialog(props: QuickAddDialogProps) {
         <div className="chips pt-4">
           <DateField
             value={values.start}
-            onChange={(due) => choose({ due })}
+            onChange={(due, final) => choose({ due }, final)}
             trigger={
-              <Chip
-                icon={<Icon name="calendar" size={14} />}
-                typed={values.typed.start}
-                unset={!values.start}
-              >
+              <Chip icon={<Icon name="calendar" size={14} />} typed={values.typed.due} unset={!values.start}>
                 {values.start ? dayAndTime(values.start, t) : t("When")}
               </Chip>
             }
@@ -163,14 +169,14 @@ export function QuickAddDialog(props: QuickAddDialogProps) {
   );
 }
 
-const readLine = (parser: Parser, line: string, projects: readonly Project[]) =>
-  parser.parseQuickAdd(line, new Date(), (word) => projectNamed(word, projects) !== undefined);
+const readLine = (parser: Parser, line: string, projects: readonly Project[], hasDate: boolean) =>
+  parser.parseQuickAdd(line, new Date(), (word) => projectNamed(word, projects) !== undefined, hasDate);
 
 const STATUSES: TaskStatus[] = ["backlog", "todo", "progress"];
 
 type TaskChipsProps = Pick<QuickAddDialogProps, "projects" | "draft" | "change"> & {
   values: Values;
-  choose: (choices: Choices) => void;
+  choose: (choices: Choices, final?: boolean) => void;
 };
 
 function TaskChips({ projects, draft, values, change, choose }: TaskChipsProps) {
@@ -196,7 +202,7 @@ function TaskChips({ projects, draft, values, change, choose }: TaskChipsProps) 
       />
       <DateField
         value={due}
-        onChange={(due) => choose({ due })}
+        onChange={(due, final) => choose({ due }, final)}
         trigger={
           <Chip icon={<Icon name="flag" size={14} />} typed={typed.due} unset={!due}>
             {due ? dayAndTime(due, t) : t("Due date")}
@@ -231,6 +237,9 @@ function TaskChips({ projects, draft, values, change, choose }: TaskChipsProps) 
         >
           {t("About")} {related?.name ?? t("a project")}
         </Chip>
+      )}
+      {(values.weekly || typed.weekly) && (
+        <WeeklyToggle on={values.weekly} onChange={(weekly) => choose({ weekly })} />
       )}
       {values.labels.map((label) => (
         <span key={label} className="chip typed">

@@ -40,6 +40,7 @@ test("a choice beats the typed line, which beats what the dialog was opened with
     [read("#a !1"), { title: "#a !1", labels: ["a"], priority: 1 }],
     [read("Lunch with @anna @move"), { title: "Lunch with @anna", projectId: "move" }],
     [read("Water the plants every week"), { title: "Water the plants", repeat: "week", estimateMin: null }],
+    [read("Weekly review", {}, { weekly: false }), { title: "Weekly review", repeat: null }],
     [read("", {}, {}, "- One\n\n 2) Two\n-3 degrees\n* "), { doneWhen: ["One", "Two", "-3 degrees"] }],
   ];
   for (const [values, task] of cases) expect(taskOf(values, ""), values.title).toMatchObject(task);
@@ -69,11 +70,13 @@ test("a chosen area leaves a project of another one, and one that is typed later
   expect(read("Fix @site", {}, inArea("work", undefined)).project).toBeUndefined();
 });
 
-test("an activity starts at its typed hour, else on the planned day, else now", () => {
+test("an activity starts on its typed day and hour, else on the planned day, else now", () => {
   const planned: AddDefaults = { mode: "activity", plannedDate: "2025-03-14" };
   const activity: AddDefaults = { mode: "activity" };
   const cases: [Values, string, string][] = [
-    [read("Gym friday", activity), "2025-03-12T09:20", "2025-03-12T10:20"],
+    [read("Gym", activity), "2025-03-12T09:20", "2025-03-12T10:20"],
+    [read("Gym friday", activity), "2025-03-14T10:00", "2025-03-14T11:00"],
+    [read("Gym thursday", planned), "2025-03-13T10:00", "2025-03-13T11:00"],
     [read("Gym friday 07:00 for 2h", activity), "2025-03-14T07:00", "2025-03-14T09:00"],
     [read("Gym", planned), "2025-03-14T10:00", "2025-03-14T11:00"],
     [read("Gym", { ...planned, start: "2025-03-14T18:15" }), "2025-03-14T18:15", "2025-03-14T19:15"],

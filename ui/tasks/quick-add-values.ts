@@ -112,7 +112,7 @@ export function valuesOf(
     start: mode === "activity" ? startOf(choices, defaults, read, typedDate, planned, now) : null,
     duration: choices.duration ?? read.durationMin ?? 60,
     estimate: read.durationMin,
-    weekly: mode === "activity" ? (choices.weekly ?? read.weekly) : read.weekly,
+    weekly: choices.weekly ?? read.weekly,
     labels: [...new Set(read.labels)],
     doneWhen: items,
     /** Null leaves it to the project. */
@@ -125,14 +125,14 @@ export function valuesOf(
     typed: {
       priority: read.priority !== null && choices.priority === undefined,
       due: read.date !== null && choices.due === undefined,
-      start: read.hasTime && choices.due === undefined,
       project: named !== undefined && choices.projectId === undefined,
       duration: read.durationMin !== null,
+      weekly: read.weekly,
     },
   };
 }
 
-/** When an activity starts. Null is now: a typed day without an hour says too little. */
+/** When an activity starts. Null is now. */
 function startOf(
   { due }: Choices,
   defaults: AddDefaults,
@@ -141,8 +141,7 @@ function startOf(
   planned: string | null,
   now: Date,
 ): string | null {
-  if (due === undefined && read.hasTime) return typedDate ?? null;
-  const day = due === undefined ? planned : due;
+  const day = first(due, typedDate, planned);
   if (!day || timeOf(day)) return day;
   if (read.hasTime) return withTimeOfDay(day, timeOf(read.date) ?? "");
   if (defaults.start && dateOnly(defaults.start) === day) return defaults.start;
