@@ -28,6 +28,13 @@ export function parseLocal(text: string): Date {
   return new Date(year, month - 1, day, hour, minute, second);
 }
 
+/** A day that exists, unlike 30 February. */
+export const isDay = (value: unknown): value is string =>
+  typeof value === "string" && /^\d{4}-\d\d-\d\d$/.test(value) && toDateStr(parseLocal(value)) === value;
+
+export const isTime = (value: unknown): value is string =>
+  typeof value === "string" && /^(?:[01]\d|2[0-3]):[0-5]\d$/.test(value);
+
 export const dateOnly = (text: string) => text.slice(0, 10);
 
 /** The HH:MM of a text that has a time. */

@@ -1,5 +1,6 @@
-import { beforeEach, expect, test } from "vitest";
-import { addDaysStr, fmtDay, todayStr } from "../../domain/dates.ts";
+import { beforeEach, expect, test, vi } from "vitest";
+import { addDaysStr, dateOnly, fmtDay, parseLocal, todayStr } from "../../domain/dates.ts";
+import type { TaskPatch } from "../../store/contract.ts";
 import { store } from "../../store/facade.ts";
 import { freshStart } from "../../store/fresh-start.ts";
 import { plannerActions as actions } from "./index.ts";
@@ -28,12 +29,33 @@ test("a repeating task comes back once, and both its keys are named", async () =
     refresh: true,
     message: `${weekly.key} comes back as INB-2 on ${fmtDay(day)}`,
   });
+  vi.useFakeTimers({ toFake: ["Date"], now: parseLocal(day) });
   expect(await actions.updateTaskAction(weekly.id, { status: "done" })).toEqual({ ok: true, refresh: true });
+  vi.useRealTimers();
   const [before, next, ...more] = await store.listTasks();
   expect(more).toEqual([]);
   expect(before).toMatchObject({ status: "done", repeat: null });
+  expect(dateOnly(before!.completedAt!)).toBe(today);
   expect(next).toMatchObject({ status: "todo", repeat: "week", plannedDate: day });
   expect(next!.subtasks.map(({ title }) => title)).toEqual(["Balcony"]);
+});
+
+test("what isn't a date is stored nowhere", async () => {
+  const { id } = await task("Pay rent", { dueDate: "2026-03-05T10:00", plannedDate: "2026-03-04" });
+  const refused: [TaskPatch, string][] = [
+    [{ dueDate: "2026-02-30" }, "That isn't a day and time"],
+    [{ dueDate: "2026-03-05T24:00" }, "That isn't a day and time"],
+    [{ plannedDate: "soon" }, "That isn't a day"],
+    [{ plannedTime: "late" }, "That isn't a day and time"],
+  ];
+  for (const [patch, error] of refused) {
+    expect(await actions.updateTaskAction(id, patch)).toEqual({ ok: false, error });
+    expect(await actions.createTaskAction({ title: "Other", ...patch })).toEqual({ ok: false, error });
+  }
+  const event = { title: "Team", start: "friday", end: "2026-03-04T11:00" };
+  expect(await actions.createEventAction(event)).toMatchObject({ error: "That isn't a day and time" });
+  expect(await store.listTasks()).toMatchObject([{ dueDate: "2026-03-05T10:00", plannedDate: "2026-03-04" }]);
+  expect(await store.listEvents()).toEqual([]);
 });
 
 test("dependencies stay within a project and free of loops", async () => {

@@ -1,4 +1,12 @@
-import { addDaysStr, dateOnly, dayDiff, parseLocal, timeOf, toDateTimeStr } from "../../domain/dates.ts";
+import {
+  addDaysStr,
+  dateOnly,
+  dayDiff,
+  isDay,
+  parseLocal,
+  timeOf,
+  toDateTimeStr,
+} from "../../domain/dates.ts";
 import type { ActionResult } from "../../domain/types.ts";
 import type { EventInput } from "../../store/contract.ts";
 import { store } from "../../store/facade.ts";
@@ -17,6 +25,7 @@ function isLocalDateTime(value: unknown): value is string {
 
 export async function createEventAction(input: EventInput): Promise<ActionResult> {
   if (!input.title?.trim()) return refuse("Give the activity a title");
+  if (![input.start, input.end].every(isLocalDateTime)) return refuse("That isn't a day and time");
   await store.createEvent(input);
   return refreshAndAnswer();
 }
@@ -54,7 +63,7 @@ export async function deleteEventAction(eventId: number): Promise<ActionResult> 
 }
 
 export async function setEventDoneAction(eventId: number, day: string, done: boolean): Promise<ActionResult> {
-  if (!isLocalDateTime(`${day}T00:00`)) return refuse("That isn't a day");
+  if (!isDay(day)) return refuse("That isn't a day");
   if (!(await store.getEvent(eventId))) return refuse("That activity is no longer in the calendar");
   await store.setEventDone(eventId, day, done === true);
   return refreshAndAnswer();

@@ -1,18 +1,17 @@
+import { isTime } from "../../domain/dates.ts";
 import type { ActionResult, Settings } from "../../domain/types.ts";
 import { store } from "../../store/facade.ts";
 import { editPreferences, type PreferenceEdit } from "../../store/preferences.ts";
 import { errorText, refreshAndAnswer, refuse } from "./guard.ts";
 
-const TIME = /^([01]\d|2[0-3]):[0-5]\d$/;
-
 export async function updateSettingsAction(patch: Partial<Settings>): Promise<ActionResult> {
   const { workDays, workStart, workEnd, lunchStart, lunchEnd } = patch;
   const times = [workStart, workEnd, lunchStart, lunchEnd].filter((time) => time !== undefined);
-  if (!times.every((time) => typeof time === "string" && TIME.test(time))) {
+  if (!times.every(isTime)) {
     return refuse("Enter a time like 09:00.");
   }
-  const isDay = (day: unknown) => Number.isInteger(day) && Number(day) >= 1 && Number(day) <= 7;
-  if (workDays !== undefined && !(Array.isArray(workDays) && workDays.every(isDay))) {
+  const isWorkDay = (day: unknown) => Number.isInteger(day) && Number(day) >= 1 && Number(day) <= 7;
+  if (workDays !== undefined && !(Array.isArray(workDays) && workDays.every(isWorkDay))) {
     return refuse("Pick the work days.");
   }
   await store.setSettings(patch);

@@ -1,17 +1,29 @@
 import { MODE } from "../../cloud/connection.ts";
 import { folderProblem } from "../../device/folders.ts";
-import { dateOnly, fmtDay } from "../../domain/dates.ts";
+import { dateOnly, fmtDay, isDay, isTime } from "../../domain/dates.ts";
 import type { ActionResult } from "../../domain/types.ts";
 import { afterTaskDone, edgeWouldLoop, repeatTask } from "../../sessions/lifecycle.ts";
 import type { TaskInput, TaskPatch } from "../../store/contract.ts";
 import { store } from "../../store/facade.ts";
 import { errorText, refreshAndAnswer, refuse } from "./guard.ts";
 
+type TaskDates = Pick<TaskPatch, "dueDate" | "plannedDate" | "plannedTime">;
+
+function dateProblem({ dueDate, plannedDate, plannedTime }: TaskDates): string | null {
+  const [day, time = "00:00"] = String(dueDate).split("T");
+  if (dueDate && !(isDay(day) && isTime(time.slice(0, 5)))) return "That isn't a day and time";
+  if (plannedDate && !isDay(plannedDate)) return "That isn't a day";
+  if (plannedTime && !isTime(plannedTime)) return "That isn't a day and time";
+  return null;
+}
+
 export async function createTaskAction({
   subtasks,
   ...input
 }: TaskInput & { subtasks?: string[] | null }): Promise<ActionResult> {
   if (!input.title?.trim()) return refuse("Give the task a title");
+  const problem = dateProblem(input);
+  if (problem) return refuse(problem);
   const { id, key } = await store.createTask(input);
   for (const title of subtasks ?? []) await store.addSubtask(id, title);
   return refreshAndAnswer({ ok: true, key });
@@ -23,14 +35,18 @@ export async function updateTaskAction(taskId: number, patch: TaskPatch): Promis
   if (patch.folder !== undefined && MODE !== "desktop") {
     return refuse("Folders are set in the Tavrenly desktop app.");
   }
-  const problem = patch.folder && folderProblem(patch.folder);
-  if (problem) return refuse(`Can't use ${patch.folder}: ${problem}`);
+  const folderFault = patch.folder && folderProblem(patch.folder);
+  if (folderFault) return refuse(`Can't use ${patch.folder}: ${folderFault}`);
+  const problem = dateProblem(patch);
+  if (problem) return refuse(problem);
+  // Done once more, a task of last week would count as today's work.
+  const wasDone = patch.status === "done" && before.status === "done";
   try {
-    await store.updateTask(taskId, patch);
+    await store.updateTask(taskId, wasDone ? { ...patch, status: undefined } : patch);
   } catch (failure) {
     return refuse(errorText(failure));
   }
-  if (patch.status !== "done" || before.status === "done") return refreshAndAnswer();
+  if (patch.status !== "done" || wasDone) return refreshAndAnswer();
 
   const next = await repeatTask(taskId);
   await afterTaskDone(taskId);
