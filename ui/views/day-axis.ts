@@ -1,4 +1,3 @@
-import { useLayoutEffect, useRef, useState } from "react";
 import { addDaysStr, dayDiff, minutesOf, timeOf } from "../../server/domain/dates.ts";
 
 /* Charts whose axis counts days from a first one: day 2 ends where day 3 begins. */
@@ -18,18 +17,3 @@ export function monthStarts(from: string, days: number): number[] {
 /** So much of a colour, see-through. */
 export const tint = (color: string, percent: number) =>
   `color-mix(in srgb, ${color} ${percent}%, transparent)`;
-
-/** The inner width of the element that gets the ref, which stands as long as the calling component. */
-export function useWidth<Element extends HTMLElement = HTMLDivElement>(initial: number) {
-  const ref = useRef<Element>(null);
-  const [width, setWidth] = useState(initial);
-  useLayoutEffect(() => {
-    const element = ref.current!;
-    const measure = () => setWidth(element.clientWidth);
-    measure();
-    const observer = new ResizeObserver(measure);
-    observer.observe(element);
-    return () => observer.disconnect();
-  }, []);
-  return [ref, width] as const;
-}

@@ -1,5 +1,13 @@
 import Link from "next/link";
-import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useRef, useState } from "react";
+import {
+  type KeyboardEvent,
+  type MouseEvent,
+  type ReactNode,
+  useEffect,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { nowStamp } from "../../server/domain/dates.ts";
 import type { AddDefaults } from "../shell/events.ts";
 import { Icon, type IconName } from "../shell/icons.tsx";
@@ -150,4 +158,19 @@ export function useSelection(initial: string | null) {
     if (!(target instanceof Element && target.closest(WRITING))) select(null);
   });
   return [selected, select] as const;
+}
+
+/** The inner width of the element that gets the ref, which stands as long as the calling component. */
+export function useWidth<Element extends HTMLElement = HTMLDivElement>(initial: number) {
+  const ref = useRef<Element>(null);
+  const [width, setWidth] = useState(initial);
+  useLayoutEffect(() => {
+    const element = ref.current!;
+    const measure = () => setWidth(element.clientWidth);
+    measure();
+    const observer = new ResizeObserver(measure);
+    observer.observe(element);
+    return () => observer.disconnect();
+  }, []);
+  return [ref, width] as const;
 }

@@ -19,6 +19,7 @@ import shell from "./shell.json" with { type: "json" };
 import signIn from "./sign-in.json" with { type: "json" };
 import store from "./store.json" with { type: "json" };
 import tasks from "./tasks.json" with { type: "json" };
+import timeline from "./timeline.json" with { type: "json" };
 import week from "./week.json" with { type: "json" };
 import work from "./work.json" with { type: "json" };
 
@@ -51,6 +52,7 @@ const rooms: Record<string, string>[] = [
   signIn,
   store,
   tasks,
+  timeline,
   week,
   work,
 ];

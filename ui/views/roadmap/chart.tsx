@@ -3,7 +3,8 @@ import { addDaysStr, parseLocal } from "../../../server/domain/dates.ts";
 import type { Area } from "../../../server/domain/types.ts";
 import { useTranslation } from "../../shell/language.tsx";
 import { cx } from "../../shell/ui.tsx";
-import { dayPos, monthStarts, tint, useWidth } from "../day-axis.ts";
+import { dayPos, monthStarts, tint } from "../day-axis.ts";
+import { useWidth } from "../view-helpers.tsx";
 import {
   arrowsBetween,
   barOf,

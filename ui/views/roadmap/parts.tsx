@@ -42,7 +42,11 @@ export function AgentBadge({ agent }: { agent: Doer | null }) {
   );
 }
 
-type BarProps = { placement: Placement; className: string; style: CSSProperties };
+type BarProps = {
+  placement: Pick<Placement, "color" | "waiting" | "stats">;
+  className: string;
+  style: CSSProperties;
+};
 
 /** From a project's start to its target, filled as far as it is done; an outline while it is still to begin. */
 export function ProjectBar({ placement, className, style }: BarProps) {

@@ -1,0 +1,53 @@
+import { pack } from "../../../../ui/shell/packed.ts";
+import { axisStart, DAYS } from "../../../../ui/views/timeline/scale.ts";
+import { Timeline } from "../../../../ui/views/timeline/timeline.tsx";
+import { toDateStr, toStamp } from "../../../domain/dates.ts";
+import { latestSessions, workdayMinutes } from "../../../domain/timeline.ts";
+import { store } from "../../../store/facade.ts";
+import { dayLoads, taskStates } from "../../../store/planning.ts";
+import { dayOf, type Query, textOf } from "../../data/planning-pages.ts";
+import { taskContext } from "../../data/task-context.ts";
+import { type TimelineData, timelineTasks, zoomOf } from "../../data/timeline.ts";
+import { plannerGate } from "../../gate.ts";
+
+type Props = { searchParams: Query<"at" | "from" | "zoom" | "dw" | "task"> };
+
+export default async function TimelinePage({ searchParams }: Props) {
+  await plannerGate();
+  const query = await searchParams;
+  const now = new Date();
+  const focus = dayOf(query.at) ?? dayOf(query.from);
+  const from = axisStart(focus ?? toDateStr(now));
+  const key = textOf(query.task);
+
+  const [tasks, sessions, edges, settings] = await Promise.all([
+    store.listTasks(),
+    store.listSessions(),
+    store.listEdges(),
+    store.getSettings(),
+  ]);
+  const latest = latestSessions(sessions);
+  const shown = timelineTasks(tasks, sessions, edges, { from, now: toStamp(now), key });
+  const [states, loads, ctx] = await Promise.all([
+    taskStates(tasks, latest, edges, now),
+    dayLoads(tasks, Object.values(latest), from, DAYS, now),
+    taskContext(shown.named ? [...shown.tasks, shown.named] : shown.tasks),
+  ]);
+  return (
+    <Timeline
+      initialKey={key}
+      data={pack<TimelineData>({
+        ...shown,
+        from,
+        focus,
+        now: toStamp(now),
+        zoom: zoomOf(textOf(query.zoom), textOf(query.dw)),
+        edges,
+        states: Object.fromEntries(shown.tasks.map(({ id }) => [id, states[id]!])),
+        loads,
+        dayMinutes: workdayMinutes(settings),
+        ctx,
+      })}
+    />
+  );
+}

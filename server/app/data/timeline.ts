@@ -1,0 +1,81 @@
+import { ZOOMS, type Zoom } from "../../../ui/views/timeline/scale.ts";
+import {
+  type Ends,
+  isShown,
+  type ProjectSum,
+  projectSums,
+  type Run,
+  taskSpans,
+} from "../../../ui/views/timeline/spans.ts";
+import type { DayLoads, TaskState } from "../../domain/timeline.ts";
+import type { Session, Task, TaskEdge } from "../../domain/types.ts";
+import type { TaskContext } from "./task-context.ts";
+
+/** What the timeline draws. Its areas and projects are those of `ctx`. */
+export type TimelineData = TimelineTasks & {
+  /** The Monday on which the axis begins. */
+  from: string;
+  /** The day that the address names. */
+  focus: string | null;
+  now: string;
+  zoom: Zoom;
+  edges: TaskEdge[];
+  /** Of the tasks with a row. */
+  states: Record<number, TaskState>;
+  loads: DayLoads;
+  dayMinutes: number;
+  ctx: TaskContext;
+};
+
+type TimelineTasks = {
+  /** Those with a row. */
+  tasks: Task[];
+  /** Their sessions, the oldest first. */
+  sessions: Run[];
+  /** The task that the address names, when it has no row. */
+  named: Task | null;
+  /** What the other tasks add to their projects, and where those end that others wait for. */
+  others: { sums: [string, ProjectSum][]; ends: Ends };
+};
+
+/** The zoom that the address asks for. The view keeps a day's width within its limits. */
+export function zoomOf(zoom: string | null, dayWidth: string | null): Zoom {
+  if (dayWidth && /^\d{1,4}(\.\d+)?$/.test(dayWidth) && Number(dayWidth) > 0) return Number(dayWidth);
+  return zoom && Object.hasOwn(ZOOMS, zoom) ? (zoom as Zoom) : "month";
+}
+
+/** Whole tasks only for the rows. Most tasks are long done, and of those the view needs a few sums. */
+export function timelineTasks(
+  tasks: readonly Task[],
+  newestFirst: readonly Session[],
+  edges: readonly TaskEdge[],
+  { from, now, key }: { from: string; now: string; key: string | null },
+): TimelineTasks {
+  const runs = Map.groupBy(newestFirst.toReversed(), ({ taskId }) => taskId);
+  const spans = taskSpans(tasks, runs, edges, from);
+  const { shown = [], other = [] } = Object.groupBy(tasks, (task) =>
+    isShown(task, spans.get(task.id)!, runs.get(task.id), from, now) ? "shown" : "other",
+  );
+  const awaited = new Set(edges.map(({ fromTaskId }) => fromTaskId));
+  return {
+    tasks: shown,
+    sessions: shown.flatMap(({ id }) => runs.get(id) ?? []).map(runOf),
+    named: other.find((task) => task.key === key) ?? null,
+    others: {
+      sums: [...projectSums(other, runs, spans)],
+      ends: Object.fromEntries(
+        other.filter(({ id }) => awaited.has(id)).map(({ id }) => [id, spans.get(id)!.e]),
+      ),
+    },
+  };
+}
+
+const runOf = ({ id, taskId, agent, status, startedAt, finishedAt, endedAt }: Session): Run => ({
+  id,
+  taskId,
+  agent,
+  status,
+  startedAt,
+  finishedAt,
+  endedAt,
+});

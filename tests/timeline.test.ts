@@ -1,0 +1,140 @@
+import type { Page } from "playwright-core";
+import { beforeAll, expect, test } from "vitest";
+import { addDaysStr, fmtDay, todayStr } from "../server/domain/dates.ts";
+import type { TaskInput } from "../server/store/contract.ts";
+import { type App, startApp } from "./app.ts";
+
+const today = todayStr();
+const day = (days: number) => addDaysStr(today, days);
+
+let app: App;
+let page: Page;
+let project: string;
+
+beforeAll(async () => {
+  app = await startApp({ seed: "empty" });
+  project = (await app.actions.createProjectAction({ name: "Website", areaId: "work" })).id!;
+});
+
+const add = (title: string, task: Partial<TaskInput> = {}) =>
+  app.actions.createTaskAction({ title, areaId: "work", ...task });
+
+const open = async (path = "/timeline", width = 1280) => {
+  page = await app.open(path, { width, height: 900 });
+};
+
+const name = (title: string) => page.getByRole("button", { name: title });
+const details = () => page.getByRole("complementary", { name: "Task details" });
+const toasts = () => page.getByRole("status").allTextContents();
+
+/** The bar of a task, by its key. */
+const bar = (key: string) => page.getByTitle(new RegExp(`^${key} · `));
+
+const middle = async (key: string) => {
+  const { x, y, width, height } = (await bar(key).boundingBox())!;
+  return { x: x + width / 2, y: y + height / 2, left: x, right: x + width };
+};
+
+/** The width of a day. */
+const dayWidth = async () => (await page.getByTitle(`New task on ${fmtDay(day(1))}`).boundingBox())!.width;
+
+/** Drags by so many days and keeps the button pressed. */
+async function drag(x: number, y: number, days: number) {
+  await page.mouse.move(x, y);
+  await page.mouse.down();
+  await page.mouse.move(x + days * (await dayWidth()), y, { steps: 4 });
+}
+
+test("a bar moves a task, its ends change when it starts and is due, and Escape gives up", async () => {
+  await add("Slides", { plannedDate: day(2), dueDate: `${day(4)}T15:00` });
+  await open("/timeline?zoom=week");
+  const { x, y } = await middle("WRK-1");
+  await drag(x, y, 1);
+  await page.keyboard.press("Escape");
+  await page.mouse.up();
+  expect([await toasts(), await details().count()]).toEqual([[], 0]);
+
+  await drag(x, y, 1);
+  await page.mouse.up();
+  await page.getByText(`Moved WRK-1 to ${fmtDay(day(3))}`).waitFor();
+  await drag((await middle("WRK-1")).right - 3, y, -1);
+  await page.mouse.up();
+  await page.getByText(`WRK-1 is now due ${fmtDay(day(4))}`).waitFor();
+  await drag((await middle("WRK-1")).left + 3, y, 5);
+  await page.getByText(`Starts ${fmtDay(day(4))}`).waitFor();
+  await page.mouse.up();
+  await page.getByText(`WRK-1 now starts ${fmtDay(day(4))}`).waitFor();
+  expect(await page.getByTitle(`Due ${fmtDay(day(4))}, 15:00`).count()).toBe(1);
+  expect(await details().count()).toBe(0);
+
+  await page.mouse.click(x, y);
+  await details().waitFor();
+});
+
+test("a line from one bar to another makes that task wait, and pressing the arrow removes it", async () => {
+  for (const title of ["Text", "Design"]) await add(title, { projectId: project, plannedDate: day(1) });
+  await open("/timeline?zoom=week");
+  const arrow = page.getByRole("button", { name: "WRK-3 waits for WRK-2" });
+  async function link(from: string, to: string) {
+    const [start, end] = [await middle(from), await middle(to)];
+    await page.mouse.move(start.x, start.y);
+    await page.mouse.move(start.right + 10, start.y);
+    await page.mouse.down();
+    await page.mouse.move(end.x, end.y, { steps: 4 });
+    await page.mouse.up();
+  }
+  await link("WRK-2", "WRK-3");
+  await page.getByText("WRK-3 now waits for WRK-2").waitFor();
+  await link("WRK-3", "WRK-2");
+  await page.getByText("WRK-3 already waits for WRK-2, so this would make a loop").waitFor();
+  await link("WRK-2", "WRK-1");
+  await page.getByText("Dependencies stay within one project.").waitFor();
+
+  await arrow.press("Enter");
+  await page.getByRole("menuitem", { name: "Remove dependency" }).click();
+  await page.getByText("WRK-3 no longer waits for WRK-2").waitFor();
+  await expect.poll(() => arrow.count()).toBe(0);
+});
+
+test("the wheel zooms around the day under the pointer, also where the axis has to go on", async () => {
+  await open();
+  const target = day(20);
+  const cell = page.getByTitle(`New task on ${fmtDay(target)}`, { exact: true });
+  const { x, width } = (await cell.boundingBox())!;
+  const pointer = x + width / 2;
+  await page.mouse.move(pointer, 400);
+  await page.keyboard.down("Control");
+  for (const turn of [...Array(12).fill(200), ...Array(14).fill(-200)]) {
+    await page.mouse.wheel(0, turn);
+    await page.waitForTimeout(30);
+  }
+  await page.keyboard.up("Control");
+  await expect.poll(() => new URL(page.url()).searchParams.get("dw")).not.toBeNull();
+  expect(new URL(page.url()).searchParams.has("zoom")).toBe(false);
+  const after = (await cell.boundingBox())!;
+  expect(after.x).toBeLessThan(pointer);
+  expect(after.x + after.width).toBeGreaterThan(pointer);
+
+  await page.getByRole("button", { name: "Quarter" }).click();
+  for (let press = 0; press < 6; press++) await page.getByRole("button", { name: "Later" }).click();
+  const far = page.getByTitle(`New task on ${fmtDay(day(400))}`, { exact: true });
+  await far.waitFor();
+  await page.getByRole("button", { name: "Today", exact: true }).click();
+  await page.getByTitle(`New task on ${fmtDay(today)}`, { exact: true }).waitFor();
+});
+
+test("on a narrow screen bars stay where they are, and an empty day takes a new task", async () => {
+  await open("/timeline", 700);
+  const { x, y } = await middle("WRK-1");
+  await drag(x, y, 2);
+  await page.mouse.up();
+  expect(await toasts()).toEqual([]);
+  await name("Slides").click();
+  expect((await details().boundingBox())!.width).toBe(700);
+  await page.keyboard.press("Escape");
+
+  await name("Website").scrollIntoViewIfNeeded();
+  const { y: top } = (await name("Website").boundingBox())!;
+  await page.mouse.click(600, top + 10);
+  await page.getByRole("dialog").getByRole("button", { name: "Website" }).waitFor();
+});

@@ -1,0 +1,134 @@
+import { isOpenTask } from "../../../server/domain/counts.ts";
+import { dateOnly, fmtDay, fmtShort, timeOf } from "../../../server/domain/dates.ts";
+import { isLiveSession } from "../../../server/domain/labels.ts";
+import type { Translator } from "../../../server/domain/translate.ts";
+import type { Task } from "../../../server/domain/types.ts";
+import { tint } from "../day-axis.ts";
+import type { TaskRow } from "./rows.ts";
+import { DAYS, dayAt, type TimelineScale, textWidth } from "./scale.ts";
+import type { Run, Span, TaskSpan } from "./spans.ts";
+
+/* How bars look and where they and the words beside them stand, in pixels of the axis. */
+
+export type Box = { left: number; width: number };
+
+export const rightOf = ({ left, width }: Box) => left + width;
+
+const onAxis = (position: number) => Math.max(0, Math.min(DAYS, position));
+
+export function spanBox({ s, e }: Span, { X }: TimelineScale): Box {
+  const left = X(onAxis(s)) + 1;
+  return { left, width: Math.max(6, X(onAxis(e)) - 1 - left) };
+}
+
+export function runBox({ s, e }: Span, { X }: TimelineScale): Box {
+  const left = X(onAxis(s));
+  return { left, width: Math.max(6, X(onAxis(e)) - left) };
+}
+
+export type BarStyle = {
+  background: string | undefined;
+  borderColor: string;
+  dashed?: boolean;
+  text: string;
+  /** A finished session waits for the user. */
+  dot?: boolean;
+  check?: boolean;
+};
+
+export function barStyle(task: Task, newest: Run | undefined, color: string): BarStyle {
+  const look = (fill: number, border: number, text: string) => ({
+    background: fill ? tint(color, fill) : undefined,
+    borderColor: tint(color, border),
+    text,
+  });
+  if (!isOpenTask(task)) return { ...look(10, 22, "text-dim"), check: task.status === "done" };
+  if (newest?.status === "finished") {
+    return { ...look(20, 0, "text-fg2"), borderColor: tint("var(--accent)", 70), dot: true };
+  }
+  const isUnderWay = task.status === "progress" || task.status === "review";
+  if (isUnderWay || (newest && isLiveSession(newest))) return look(34, 62, "text-fg");
+  if (task.status === "backlog") return { ...look(0, 34, "text-dim"), dashed: true };
+  return { ...look(5, 50, "text-mut"), dashed: true };
+}
+
+/** What stands after a bar: the flag of its due date and the dot of a finished session, then what comes `after`. */
+export function barTrail(
+  { s, due }: TaskSpan,
+  box: Box,
+  { X }: TimelineScale,
+  show: { deadlines: boolean; dot?: boolean },
+) {
+  const flag = show.deadlines && due !== null && due >= 0 && due <= DAYS ? X(due) + 2 : null;
+  const end = rightOf(box) + 4;
+  const dot = flag !== null && due! > s ? Math.max(end, flag + 14) : end;
+  return { flag, dot, after: show.dot ? dot + 11 : dot };
+}
+
+/** Where a bar's words stand: in it, right of what follows it, or left of it where the axis ends too soon. */
+export function labelPlace(label: string, box: Box, after: number, gridW: number, hasCheck = false) {
+  const width = textWidth(label);
+  if (box.width >= width + (hasCheck ? 30 : 16)) return "inside";
+  return after + 2 + width <= gridW || box.left < width + 12 ? "right" : "left";
+}
+
+/** The text at the end of the axis beyond which a span lies, if it does. */
+export function offscreenText({ s, e }: Span, from: string, t: Translator) {
+  if (e <= 0) {
+    return { side: "left", text: `‹ ${fmtShort(dayAt(from, Math.ceil(e) - 1), t.language)}` } as const;
+  }
+  if (s < DAYS) return null;
+  return { side: "right", text: `${fmtShort(dayAt(from, s), t.language)} ›` } as const;
+}
+
+/** `due` is that of a preview, which may be the first the task gets. */
+export function dueTitle(
+  dueDate: string | null,
+  due: number,
+  { from, nowPos }: TimelineScale,
+  t: Translator,
+) {
+  const day = fmtDay(dueDate ?? dayAt(from, Math.ceil(due) - 1), t.language);
+  const time = timeOf(dueDate);
+  return t(due < nowPos ? "Overdue, was due {0}" : "Due {0}", [time ? `${day}, ${time}` : day]);
+}
+
+const STATUS_WORDS = /* translated */ {
+  starting: "starting",
+  running: "running",
+  finished: "finished, waiting for you",
+  done: "done",
+  closed: "closed",
+  failed: "couldn't start",
+} as const;
+
+/** When an agent worked, and what came of it. */
+export function runTitle(run: Run, agent: string, t: Translator): string {
+  const at = (stamp: string, pattern: string) => t.date(stamp, pattern);
+  const end = isLiveSession(run) ? null : (run.finishedAt ?? run.endedAt);
+  const endPattern = end && dateOnly(end) === dateOnly(run.startedAt) ? "HH:mm" : "EEE d MMM, HH:mm";
+  return t("{0} session · {1} to {2} · {3}", [
+    t(agent),
+    at(run.startedAt, "EEE d MMM, HH:mm"),
+    end ? at(end, endPattern) : t("now"),
+    t(STATUS_WORDS[run.status]),
+  ]);
+}
+
+/* Dependencies. */
+
+const MIDDLE = 13;
+
+type Placed = Pick<TaskRow, "y" | "h" | "span">;
+
+/** From the end of the task that is waited for to the start of the one that waits. */
+export function arrowPath(first: Placed, waiting: Placed, { X }: TimelineScale) {
+  const down = waiting.y > first.y;
+  const x = Math.max(X(first.span.s) + 3, X(first.span.e) - 5);
+  const y = waiting.y + MIDDLE;
+  const start = X(waiting.span.s);
+  return {
+    line: `M${x} ${first.y + (down ? 22 : 4)}V${down ? waiting.y : waiting.y + waiting.h}H${start - 6}V${y}H${start - 1}`,
+    head: `M${start - 5} ${y - 3}L${start - 1} ${y}L${start - 5} ${y + 3}`,
+  };
+}

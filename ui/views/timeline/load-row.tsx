@@ -1,0 +1,46 @@
+import { fmtDay } from "../../../server/domain/dates.ts";
+import type { DayLoads } from "../../../server/domain/timeline.ts";
+import { useTranslation } from "../../shell/language.tsx";
+import { cx } from "../../shell/ui.tsx";
+import { daysFrom } from "./axis-labels.ts";
+import { dayAt, type TimelineScale, textWidth } from "./scale.ts";
+
+type LoadProps = { loads: DayLoads; dayMinutes: number; scale: TimelineScale; first: number; end: number };
+
+/** 45m, 1.5h */
+export const hoursText = (minutes: number) =>
+  minutes < 60 ? `${Math.round(minutes)}m` : `${Math.round(minutes / 6) / 10}h`;
+
+/** The height of a day that is planned from beginning to end. */
+const FULL = 16;
+
+/** How much of each working day is planned, and for days gone by how much was done. */
+export function LoadRow({ loads, dayMinutes, scale, first, end }: LoadProps) {
+  const t = useTranslation();
+  return daysFrom(first, end).map((position) => {
+    const day = dayAt(scale.from, position);
+    const isPast = day < scale.today;
+    const load = loads[day];
+    const minutes = (isPast ? load?.done : load?.planned) ?? 0;
+    if (minutes === 0) return null;
+    const text = hoursText(minutes);
+    const left = scale.X(position) + 1;
+    const width = Math.max(2, Math.min(scale.X(position + 1) - 1 - left, 28));
+    const title = t(isPast ? "{0}: {1} done" : "{0}: {1} planned", [fmtDay(day, t.language), text]);
+    return (
+      <span
+        key={day}
+        title={title}
+        className="absolute inset-y-0 text-mut2 text-tiny"
+        style={{ left, width }}
+      >
+        {scale.dayW >= textWidth(text) + 2 && <span className="absolute top-0.5">{text}</span>}
+        <span className="absolute inset-x-0 bottom-1 rounded-[2px] bg-fill" style={{ height: FULL }} />
+        <span
+          className={cx("absolute inset-x-0 bottom-1 rounded-[2px]", isPast ? "bg-ctl" : "bg-mut2")}
+          style={{ height: Math.max(2, FULL * Math.min(1, minutes / dayMinutes)) }}
+        />
+      </span>
+    );
+  });
+}

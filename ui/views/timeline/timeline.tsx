@@ -1,0 +1,295 @@
+"use client";
+
+import {
+  type CSSProperties,
+  type PointerEvent as Press,
+  useCallback,
+  useMemo,
+  useRef,
+  useState,
+  useSyncExternalStore,
+} from "react";
+import type { TimelineData } from "../../../server/app/data/timeline.ts";
+import type { TaskEdge } from "../../../server/domain/types.ts";
+import { actions } from "../../actions.ts";
+import { useAction, useOptimisticList } from "../../shell/action.ts";
+import { Icon } from "../../shell/icons.tsx";
+import { useTranslation } from "../../shell/language.tsx";
+import { useIsNarrow } from "../../shell/narrow.ts";
+import { type Packed, usePacked } from "../../shell/packed.ts";
+import { Button, cx, IconButton, Segmented } from "../../shell/ui.tsx";
+import { startDrag } from "../pointer-drag.ts";
+import { SelectedTask, useSelectedTask } from "../selected-task.tsx";
+import { useTaskEdits } from "../task-edits.ts";
+import { useNow, useWidth, ViewHeader } from "../view-helpers.tsx";
+import { AxisHeader, NAMES } from "./axis-header.tsx";
+import { drawnDays } from "./axis-labels.ts";
+import { Backdrop, LinkPreview } from "./backdrop.tsx";
+import { shiftedSpan, shiftText } from "./bar-drag.ts";
+import { Dependencies } from "./dependencies.tsx";
+import { changedEdges } from "./links.ts";
+import { LoadRow } from "./load-row.tsx";
+import { GroupLine, TaskLine } from "./row.tsx";
+import { type AreaRow, type Folding, type ProjectRow, type TaskRow, timelineRows } from "./rows.ts";
+import { dayAt, rangeTitle, ZOOMS } from "./scale.ts";
+import { projectSums, taskSpans } from "./spans.ts";
+import type { Layers } from "./task-bar.tsx";
+import { useAxis } from "./use-axis.ts";
+import { useBarDrag, useLinkDrag } from "./use-drags.ts";
+
+type TimelineProps = { data: Packed<TimelineData>; initialKey: string | null };
+
+/** So far beyond the view rows are drawn, in pixels. */
+const MARGIN = 200;
+
+/** Everything there is on one axis of days. Bars are dragged to other days, and lines drawn from one to the next. */
+export function Timeline({ data, initialKey }: TimelineProps) {
+  const t = useTranslation();
+  const page = usePacked(data);
+  const { from, others, named, states, loads, dayMinutes, ctx } = page;
+  const isNarrow = useIsNarrow();
+  // After a refresh the page's time may be ahead of the clock, which ticks once a minute.
+  const [, now] = [page.now, useNow(page.now)].sort() as [string, string];
+
+  const { tasks, save } = useTaskEdits(page.tasks);
+  const { run } = useAction();
+  const [edges, showEdge] = useOptimisticList(page.edges, changedEdges);
+  const known = useMemo(() => (named ? [...tasks, named] : tasks), [tasks, named]);
+  const selection = useSelectedTask(known, initialKey);
+
+  const [layers, setLayers] = useState(ALL_LAYERS);
+  const [folding, setFolding] = useState<Folding>({ expanded: {}, collapsed: {} });
+  const [hover, setHover] = useState<{ rowId: string; day: number } | null>(null);
+  const [top, setTop] = useState(0);
+  const windowHeight = useWindowHeight();
+
+  const [box, boxW] = useWidth(1184);
+  const namesW = isNarrow ? 148 : 260;
+  const axis = useAxis({ ...page, now, box, boxW, namesW, isDrawn: isNarrow !== null });
+  const { scale, scrollLeft, viewW, momentAt } = axis;
+  const [first, end] = drawnDays(scrollLeft, viewW, scale);
+
+  const { rows, height } = useMemo(() => {
+    const sessions = Map.groupBy(page.sessions, ({ taskId }) => taskId);
+    const spans = taskSpans(tasks, sessions, edges, from, others.ends);
+    const sums = projectSums(tasks, sessions, spans, others.sums);
+    return timelineRows({ ...ctx, from, tasks, sessions, spans, sums }, folding, t);
+  }, [page.sessions, tasks, edges, from, others, ctx, folding, t]);
+
+  const [barDrag, dragBar] = useBarDrag(momentAt, save);
+  const grid = useRef<HTMLDivElement>(null);
+  const link = useCallback(
+    (fromTaskId: number, toTaskId: number) =>
+      run(() => {
+        showEdge({ add: { id: -Date.now(), fromTaskId, toTaskId } });
+        return actions.linkTasksAction(fromTaskId, toTaskId);
+      }),
+    [run, showEdge],
+  );
+  const [linkDrag, dragLink] = useLinkDrag({ grid, rows, edges, onLink: link });
+  const unlink = useCallback(
+    ({ id }: TaskEdge, first: TaskRow, waiting: TaskRow) =>
+      run(
+        () => {
+          showEdge({ remove: id });
+          return actions.deleteEdgeAction(id);
+        },
+        t("{0} no longer waits for {1}", [waiting.task.key, first.task.key]),
+      ),
+    [run, showEdge, t],
+  );
+
+  const shownRows = useMemo(() => {
+    if (!barDrag) return rows;
+    const { taskId, part, days } = barDrag;
+    return rows.map((row) =>
+      row.kind === "task" && row.task.id === taskId
+        ? { ...row, span: shiftedSpan(row.span, part, days) }
+        : row,
+    );
+  }, [rows, barDrag]);
+  const rowsOfTasks = useMemo(
+    () => new Map(shownRows.flatMap((row) => (row.kind === "task" ? [[row.task.id, row]] : []))),
+    [shownRows],
+  );
+  const [above, below] = [top - MARGIN, top + windowHeight + MARGIN];
+  const drawnRows = shownRows.filter((row) => row.y + row.h > above && row.y < below);
+
+  const hoverDay = useCallback((rowId: string, day: number | null) => {
+    if ("dragging" in document.documentElement.dataset) return;
+    setHover((hover) => {
+      if (day === null) return null;
+      return hover?.rowId === rowId && hover.day === day ? hover : { rowId, day };
+    });
+  }, []);
+  const fold = useCallback((row: AreaRow | ProjectRow) => {
+    setFolding(({ expanded, collapsed }) =>
+      row.kind === "proj"
+        ? { collapsed, expanded: { ...expanded, [row.project.id]: !row.open } }
+        : { expanded, collapsed: { ...collapsed, [row.areaId]: row.open } },
+    );
+  }, []);
+
+  /** The mouse moves the whole view by its empty space. */
+  function pan(press: Press) {
+    const isHeld = (press.target as Element).closest("a, button, input, [role='button'], [data-names]");
+    if (press.pointerType !== "mouse" || press.target === press.currentTarget || isHeld) return;
+    let { clientX: x, clientY: y } = press;
+    startDrag(press, {
+      cursor: "grabbing",
+      threshold: 5,
+      middle: true,
+      onMove({ clientX, clientY }) {
+        setHover(null);
+        box.current!.scrollBy({ left: x - clientX, top: y - clientY, behavior: "instant" });
+        [x, y] = [clientX, clientY];
+      },
+      onEnd() {},
+    });
+  }
+
+  const daysInView = Math.max(1, Math.round(viewW / scale.dayW));
+  const firstInView = dayAt(from, scrollLeft / scale.dayW + 0.02);
+  const zoomControl = (
+    <Segmented
+      value={String(axis.zoom)}
+      options={Object.entries(ZOOMS).map(([value, { label }]) => ({ value, label: t(label) }))}
+      onChange={(zoom) => axis.zoomTo(zoom as keyof typeof ZOOMS)}
+    />
+  );
+  return (
+    <div className="flex min-w-0 flex-1">
+      <section className="view" aria-label={t("Timeline")}>
+        <ViewHeader
+          icon="timeline"
+          title={t("Timeline")}
+          phoneSubtitleOnly
+          subtitle={rangeTitle(firstInView, daysInView, isNarrow === true, t)}
+        >
+          <span className="flex flex-none items-center gap-0.5">
+            <IconButton label={t("Earlier")} onClick={() => axis.turn(-1)}>
+              <Icon name="chevronLeft" />
+            </IconButton>
+            <IconButton label={t("Later")} onClick={() => axis.turn(1)}>
+              <Icon name="chevronRight" />
+            </IconButton>
+            <Button className="ml-1" onClick={axis.showToday}>
+              {t("Today")}
+            </Button>
+          </span>
+          <span className="flex-1" />
+          {!isNarrow && <span className="max-md:hidden">{zoomControl}</span>}
+        </ViewHeader>
+        <div className="view-bar gap-1.5 overflow-x-auto [scrollbar-width:none]">
+          {isNarrow && zoomControl}
+          {t("Show")}
+          {LAYERS.map(({ layer, label }) => (
+            <button
+              key={layer}
+              type="button"
+              aria-pressed={layers[layer]}
+              className={cx("btn small", !layers[layer] && "border-dashed text-dim")}
+              onClick={() => setLayers((layers) => ({ ...layers, [layer]: !layers[layer] }))}
+            >
+              {t(label)}
+            </button>
+          ))}
+          <span className="flex-1" />
+          <span className="max-md:hidden">{t("Grouped by area")}</span>
+        </div>
+        <div
+          ref={box}
+          className="isolate min-h-0 flex-1 select-none scroll-pt-11 overflow-auto"
+          style={{ "--names": `${namesW}px` } as CSSProperties}
+          onScroll={() => {
+            setTop(box.current!.scrollTop);
+            axis.onScroll();
+          }}
+          onScrollEnd={axis.onScrollEnd}
+          onPointerDown={pan}
+        >
+          {/* The server doesn't know how wide the window is, so it draws none. */}
+          {isNarrow !== null && (
+            <div className="flex min-h-full flex-col" style={{ width: namesW + scale.gridW }}>
+              <AxisHeader {...{ scale, first, end, scrollLeft }} hovered={hover?.day ?? null} />
+              <div className="relative flex-1" style={{ minHeight: height }}>
+                <Backdrop ref={grid} {...{ scale, first, end }} />
+                <div
+                  data-names
+                  className={cx(NAMES, "h-full border-line border-r bg-panel")}
+                  style={{ minHeight: height }}
+                />
+                {drawnRows.map((row) =>
+                  row.kind === "task" ? (
+                    <TaskLine
+                      key={row.id}
+                      row={row}
+                      state={states[row.task.id]!}
+                      scale={scale}
+                      layers={layers}
+                      isSelected={row.task.id === selection.selected?.id}
+                      dragText={
+                        barDrag?.taskId === row.task.id ? shiftText(row.span, barDrag.part, from, t) : null
+                      }
+                      isLinkTarget={linkDrag?.target?.id === row.id && !linkDrag.problem}
+                      onPress={selection.toggle}
+                      onBarDrag={isNarrow ? undefined : dragBar}
+                      onLinkDrag={isNarrow ? undefined : dragLink}
+                    />
+                  ) : (
+                    <GroupLine
+                      key={row.id}
+                      row={row}
+                      scale={scale}
+                      hovered={hover?.rowId === row.id ? hover.day : null}
+                      onHover={hoverDay}
+                      onFold={fold}
+                    >
+                      {row.kind === "cap" && layers.blocks && (
+                        <LoadRow {...{ loads, dayMinutes, scale, first, end }} />
+                      )}
+                    </GroupLine>
+                  ),
+                )}
+                {layers.deps && layers.tasks && (
+                  <Dependencies
+                    edges={edges}
+                    rows={rowsOfTasks}
+                    top={above}
+                    bottom={below}
+                    scale={scale}
+                    onRemove={unlink}
+                  />
+                )}
+                {linkDrag && <LinkPreview drag={linkDrag} deadlines={layers.deadlines} scale={scale} />}
+              </div>
+            </div>
+          )}
+        </div>
+      </section>
+      <SelectedTask selection={selection} ctx={ctx} />
+    </div>
+  );
+}
+
+const LAYERS = [
+  { layer: "tasks", label: "Tasks" },
+  { layer: "sessions", label: "Sessions" },
+  { layer: "blocks", label: "Time blocks" },
+  { layer: "deadlines", label: "Deadlines" },
+  { layer: "deps", label: "Dependencies" },
+] as const;
+
+const ALL_LAYERS: Layers = { tasks: true, sessions: true, blocks: true, deadlines: true, deps: true };
+
+function listenResize(changed: () => void) {
+  window.addEventListener("resize", changed);
+  return () => window.removeEventListener("resize", changed);
+}
+
+const useWindowHeight = () =>
+  useSyncExternalStore(
+    listenResize,
+    () => window.innerHeight,
+    () => 0,
+  );
