@@ -56,6 +56,13 @@ test("what isn't a date is stored nowhere", async () => {
   expect(await actions.createEventAction(event)).toMatchObject({ error: "That isn't a day and time" });
   expect(await store.listTasks()).toMatchObject([{ dueDate: "2026-03-05T10:00", plannedDate: "2026-03-04" }]);
   expect(await store.listEvents()).toEqual([]);
+
+  const site = await project("Site");
+  for (const patch of [{ targetDate: "soon" }, { startDate: "2026-02-30" }]) {
+    expect(await actions.updateProjectAction(site, patch)).toMatchObject({ error: "That isn't a day" });
+  }
+  await actions.updateProjectAction(site, { targetDate: "2026-03-05" });
+  expect(await store.getProject(site)).toMatchObject({ startDate: todayStr(), targetDate: "2026-03-05" });
 });
 
 test("dependencies stay within a project and free of loops", async () => {

@@ -2,12 +2,15 @@ import { mergeProjects } from "../../agents/projects.ts";
 import { MODE } from "../../cloud/connection.ts";
 import { folderProblem } from "../../device/folders.ts";
 import { codexEnvProblem } from "../../domain/cleaners.ts";
+import { isDay } from "../../domain/dates.ts";
 import { orderByIds } from "../../domain/order.ts";
 import type { ActionResult, Project } from "../../domain/types.ts";
 import { saveProject } from "../../sessions/lifecycle.ts";
 import type { ProjectInput, ProjectPatch } from "../../store/contract.ts";
 import { store } from "../../store/facade.ts";
 import { areTexts, errorText, refreshAndAnswer, refuse } from "./guard.ts";
+
+const areDays = (...dates: unknown[]) => dates.every((date) => !date || isDay(date));
 
 export async function createProjectAction(input: ProjectInput): Promise<ActionResult> {
   if (!input.name?.trim()) return refuse("Give the project a name");
@@ -18,11 +21,13 @@ export async function createProjectAction(input: ProjectInput): Promise<ActionRe
     const problem = folderProblem(input.folder);
     if (problem) return refuse(`Can't use the folder ${input.folder}: ${problem}`);
   }
+  if (!areDays(input.targetDate)) return refuse("That isn't a day");
   const { id, name } = await store.createProject(input);
   return refreshAndAnswer({ ok: true, id, message: `Created ${name}` });
 }
 
 export async function updateProjectAction(projectId: string, patch: ProjectPatch): Promise<ActionResult> {
+  if (!areDays(patch.startDate, patch.targetDate)) return refuse("That isn't a day");
   try {
     await saveProject(projectId, patch);
   } catch (failure) {
