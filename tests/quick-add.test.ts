@@ -18,7 +18,7 @@ const created = async (page: Page, action: string) =>
 
 const title = (page: Page) => page.getByLabel("Task title");
 
-test("a line typed after C becomes a task, with the keyboard alone", async () => {
+test("a line typed after C becomes a task", async () => {
   const page = await (await startApp({ seed: "empty" })).open("/today");
   await open(page, "ombrisk:new", { plannedDate: "2030-03-14" });
   await page.keyboard.type("Call 10:00");
@@ -48,28 +48,34 @@ test("a line typed after C becomes a task, with the keyboard alone", async () =>
 test("what couldn't be created comes back with everything typed", async () => {
   const page = await (await startApp({ seed: "empty" })).open("/today");
   const line = title(page);
-  const failure = page.getByText("Tavrenly doesn't answer.");
   const requests = "**/api/actions/createTaskAction";
+  const held = () => new Promise<Route>((hold) => page.route(requests, hold, { times: 1 }));
 
-  await page.route(requests, (route) => route.abort());
   await open(page, "ombrisk:new", {});
   await page.getByRole("button", { name: "Done when" }).click();
   await page.keyboard.type("- It is signed");
   await line.fill("Sign the lease tomorrow");
+  const first = held();
   await page.keyboard.press("Enter");
-  await failure.waitFor();
+  // It doesn't come between the user and another field.
+  await page.keyboard.press("Control+k");
+  await (await first).abort();
+  await page.getByText("Tavrenly doesn't answer.").waitFor();
+  await page.keyboard.type("x");
+  expect(await page.getByRole("combobox").inputValue()).toBe("x");
+  await page.keyboard.press("Escape");
   await page.getByRole("button", { name: "Done when · 1" }).waitFor();
   expect(await line.inputValue()).toBe("Sign the lease tomorrow");
 
   // While another line is being written, it waits for its turn.
-  const held = new Promise<Route>((hold) => page.route(requests, hold, { times: 1 }));
+  const second = held();
   await page.getByRole("switch", { name: "Create more" }).click();
   await line.press("Enter");
   await page.keyboard.type("Pack");
-  await (await held).abort();
-  await failure.nth(1).waitFor();
+  const failed = page.waitForEvent("requestfailed");
+  await (await second).abort();
+  await failed;
   expect(await line.inputValue()).toBe("Pack");
-  await page.unroute(requests);
   await page.keyboard.press("Control+Enter");
   await page.getByRole("button", { name: "Done when · 1" }).waitFor();
 

@@ -38,13 +38,14 @@ async function call(name: string, given: unknown[]): Promise<unknown> {
   }).catch(() => {
     throw new Error("Tavrenly doesn't answer. Try again in a moment.");
   });
-  const answer = await response.json().catch(() => null);
+  // What isn't JSON comes from somebody between the page and the server.
+  const answer = await response.json().catch(() => undefined);
 
   if (response.status === 409) {
     setTimeout(() => location.reload(), TIME_TO_READ);
     throw new Error("Tavrenly was updated. This page loads again; then repeat your change.");
   }
-  if (!response.ok) throw new Error(answer?.error ?? "Something went wrong");
+  if (!response.ok || answer === undefined) throw new Error(answer?.error ?? "Something went wrong");
 
   if (answer?.redirect) {
     location.assign(answer.redirect);

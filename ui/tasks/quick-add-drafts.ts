@@ -1,49 +1,80 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import type { AddDefaults } from "../shell/events.ts";
+import { isPageCovered } from "../shell/layers.ts";
 import { type Draft, isBegun, newDraft } from "./quick-add-values.ts";
 
 const KEY = "tavrenly:quick-add";
 
-/**
- * The draft in the dialog, and behind it those that couldn't be created while the next was being written: each
- * comes back once the dialog is free. They outlive a reload, such as the one after an update of the planner.
- */
+/** How long the keys have to rest before something else may take them. */
+const PAUSE = 1_000;
+
+type Drafts = {
+  /** The one in the dialog. */
+  open?: Draft;
+  /** Those that couldn't be created. Each comes back once the dialog is free. */
+  failed: Draft[];
+};
+
+/** They outlive a reload, such as the one after an update of the planner. */
 export function useDrafts() {
-  const [drafts, setDrafts] = useState<Draft[]>([]);
+  const [{ open, failed }, setDrafts] = useState<Drafts>({ failed: [] });
+  const waits = !open && failed.length > 0;
 
   const keep = useEffectEvent(() => {
-    const begun = drafts.filter(isBegun);
+    const begun = [open, ...failed].filter((draft) => draft && isBegun(draft));
     if (begun.length > 0) sessionStorage.setItem(KEY, JSON.stringify(begun));
   });
   useEffect(() => {
     const kept = sessionStorage.getItem(KEY);
     sessionStorage.removeItem(KEY);
     const [navigation] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
-    if (kept && navigation?.type === "reload") setDrafts(JSON.parse(kept));
+    if (kept && navigation?.type === "reload") setDrafts({ failed: JSON.parse(kept) });
     const onHide = () => keep();
     window.addEventListener("pagehide", onHide);
     return () => window.removeEventListener("pagehide", onHide);
   }, []);
 
+  // By now the user may be writing somewhere else, and the dialog would take the rest of the word.
+  useEffect(() => {
+    if (!waits) return;
+    let timer: ReturnType<typeof setTimeout>;
+    const later = () => {
+      clearTimeout(timer);
+      timer = setTimeout(comeBack, PAUSE);
+    };
+    const comeBack = () => (isPageCovered() ? later() : setDrafts(nextFailed));
+    if (document.activeElement?.matches("input, textarea, [contenteditable=true]")) later();
+    else comeBack();
+    window.addEventListener("keydown", later);
+    return () => {
+      clearTimeout(timer);
+      window.removeEventListener("keydown", later);
+    };
+  }, [waits]);
+
   return {
-    draft: drafts[0],
+    draft: open,
     change: (changes: Partial<Draft>) =>
-      setDrafts(([draft, ...waiting]) => (draft ? [{ ...draft, ...changes }, ...waiting] : [])),
+      setDrafts(({ open, failed }) => ({ open: open && { ...open, ...changes }, failed })),
     /** What is being written stays when the dialog is opened once more. */
     open: (defaults: AddDefaults) =>
-      setDrafts(([draft, ...waiting]) => {
+      setDrafts(({ open, failed }) => {
         const { mode, ...next } = newDraft(defaults);
-        return [{ ...next, ...draft, mode, defaults }, ...waiting];
+        return { open: { ...next, ...open, mode, defaults }, failed };
       }),
-    close: () => setDrafts(([, ...waiting]) => waiting),
+    close: () => setDrafts(({ failed }) => ({ failed })),
     /** Begins another draft like this one. */
     next: () =>
-      setDrafts(([draft, ...waiting]) =>
-        draft && waiting.length === 0 ? [{ ...newDraft(draft.defaults), mode: draft.mode }] : waiting,
+      setDrafts(({ open, failed }) =>
+        open && failed.length === 0
+          ? { open: { ...newDraft(open.defaults), mode: open.mode }, failed }
+          : nextFailed({ failed }),
       ),
     giveBack: (draft: Draft) =>
-      setDrafts(([current, ...waiting]) =>
-        current && isBegun(current) ? [current, ...waiting, draft] : [draft, ...waiting],
+      setDrafts(({ open, failed }) =>
+        open && !isBegun(open) ? { open: draft, failed } : { open, failed: [...failed, draft] },
       ),
   };
 }
+
+const nextFailed = ({ failed: [open, ...failed] }: Drafts): Drafts => ({ open, failed });
