@@ -11,7 +11,7 @@ export type FoundDate = {
   hasHour: boolean;
   /** Whether they name a day, a weekday, a month or a year. */
   hasDay: boolean;
-  /** From its hour to the one it ends at: "10:00-11:30". */
+  /** From its hour to the one it ends at: "10:00-11:30", "from 11 to 1". */
   minutes: number | null;
   /** Whether a sentence rather speaks of a time than sets one: "plan the week", "5 min break", "last friday". */
   isMention: boolean;
@@ -29,16 +29,37 @@ parser.parsers.push({
   },
 });
 
+// With full stops the day comes first, whatever the parser makes of 5/6.
+parser.parsers.unshift({
+  pattern: () => /(?<![\d.])(\d{1,2})\.(0?[1-9]|1[0-2])\.(\d{4})(?!\d)/,
+  extract: (_, [, day, month, year]) => ({ day: Number(day), month: Number(month), year: Number(year) }),
+});
+// Who says "at 3" means the afternoon. Who means the night says so, or writes 03:00.
+parser.refiners.unshift({
+  refine(_, results) {
+    for (const { text, start } of results) {
+      const hour = start.get("hour") ?? 0;
+      if (/^(?:at|from) [1-5]\b/i.test(text) && hour < 6 && !start.isCertain("meridiem")) {
+        start.assign("hour", hour + 12);
+      }
+    }
+    return results;
+  },
+});
+
+export const MONTH = "(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)";
+
 /** What the parser takes for a date or a time zone, or lets spoil the date beside it. */
 const MISREAD = new RegExp(
   [
-    "\\d[\\d.,]*\\s?(?:[%€$]|(?:zł|pln|eur|usd|kg|km|cm|mb|gb|px)(?!\\p{L}))", // raise it at 20%
+    // raise it at 20%, from 3 to 5 px
+    "(?:from \\d+ to )?\\d[\\d.,]*\\s?(?:[%€$]|(?:zł|pln|eur|usd|kg|km|cm|mb|gb|px|m?s|sec(?:onds?)?)(?!\\p{L}))",
     "24/7",
     '(?<!\\S)(?:"[^"]{1,99}"|[“„][^”]{1,99}”)', // read "The Day After Tomorrow"
-    "\\bat \\d+ (?=[a-z]+s\\b)", // look at 3 offers
-    "\\bfrom(?= \\d+ (?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec))", // a month, no hour
+    "\\b(?:at|from) \\d+(?: to \\d+)? (?=(?!\\w+day)[a-z]{2,}[^\\Wius]s\\b)", // look at 3 offers
+    `\\bfrom(?= \\d+ (?:to \\d+ )?${MONTH})`, // a month, no hour
     "\\b[a-z]+['’]s\\b", // today's notes
-    "\\b(?:morning|afternoon|evening|night)(?= (?:mon|tue|wed|thu|fri|sat|sun|today|tomorrow))", // movie night friday
+    "\\b(?:morning|afternoon|evening|night|\\d+-\\d+)(?= (?:mon|tue|wed|thu|fri|sat|sun|today|tomorrow))", // movie night friday
     "\\b(?:art|bot|cast|cat|east|eat|get|gilt|hat|hay|lint|mart|nut|pet|ret|vet|wat|west|wet|wit)\\b", // at 12 eat
     "(?![a-z])\\p{L}", // według, which begins with "wed"
   ].join("|"),
@@ -48,7 +69,7 @@ const MISREAD = new RegExp(
 const PAST = /^(?:last|past)\b/i;
 /** To the parser these are some day within them. */
 const PERIOD = /^this (?:week|month|quarter|year)\b/i;
-const COUNTED_FROM = /\b(?:in|within|next|after|later|from|before(?=\s))\b|\+/i;
+const COUNTED_FROM = /\b(?:in|within|next|later|from|(?:after|before)(?=\s))\b|\+/i;
 
 /** The dates that an English text names in words or figures, taken forward from `now`. */
 export function datesIn(text: string, now: Date): FoundDate[] {
@@ -56,25 +77,48 @@ export function datesIn(text: string, now: Date): FoundDate[] {
   const read = (from: Date, forwardDate = true) => parser.parse(readable, from, { forwardDate });
   // To the parser a day is over at noon: read from midnight on, today's weekday and date still mean today.
   const midnight = new Date(now.getFullYear(), now.getMonth(), now.getDate());
-  const dates = read(now);
+  const dates = read(midnight);
   // Once for all of them: a pasted page may hold hundreds.
   const past = dates.some(({ text }) => PAST.test(text)) ? read(now, false) : [];
-  const days = dates.some(({ start }) => !start.isCertain("hour")) ? read(midnight) : [];
+  const hours = dates.some(({ start }) => start.isCertain("hour")) ? read(now) : [];
   return dates
     .map((found) => {
-      const { index, text, start, end } = found;
-      const hasHour = start.isCertain("hour");
-      const hasDay = (["day", "weekday", "month", "year"] as const).some((part) => start.isCertain(part));
+      const { index, text } = found;
       const isPast = PAST.test(text);
-      const again = isPast ? past : hasHour ? [] : days;
-      const { start: day } = again.find((other) => other.index === index) ?? found;
-      const lasts = hasHour && end?.isCertain("hour") ? end.date().getTime() - start.date().getTime() : 0;
+      const hasHour = found.start.isCertain("hour");
+      const again = isPast ? past : hasHour ? hours : [];
+      const { start, end } = again.find((other) => other.index === index) ?? found;
+      const hasDay = (["day", "weekday", "month", "year"] as const).some((part) => start.isCertain(part));
       const isRelative = found.tags().has("result/relativeDate");
       const isMention =
         isPast || (isRelative ? !COUNTED_FROM.test(text) : !hasHour && !hasDay && !/^this\b/i.test(text));
-      return { index, text, at: pointOf(day), hasHour, hasDay, minutes: lasts / 60_000 || null, isMention };
+      return {
+        index,
+        text,
+        at: pointOf(start),
+        hasHour,
+        hasDay,
+        minutes: hasHour && end?.isCertain("hour") ? minutesBetween(start, end) : null,
+        isMention,
+      };
     })
-    .filter(({ text, at }) => !PERIOD.test(text) && at.getFullYear() >= 1000 && at.getFullYear() <= 9999);
+    .filter(({ text, at }) => !PERIOD.test(text) && at.getFullYear() >= 1000 && at.getFullYear() <= 9999)
+    .filter(({ index, text: { length } }) => !isPartOfWord(text, index, index + length));
+}
+
+/** "From 11 to 1" takes two hours, not fourteen. */
+function minutesBetween(start: ParsedComponents, end: ParsedComponents): number | null {
+  const minutes = (end.date().getTime() - start.date().getTime()) / 60_000;
+  const halfDay = 12 * 60;
+  return (end.isCertain("meridiem") ? minutes : (minutes + 2 * halfDay) % halfDay) || null;
+}
+
+/** In a link, a file's name or "sun-dried" stands no date. */
+function isPartOfWord(text: string, start: number, end: number): boolean {
+  return (
+    /(?:[\p{L}\p{N}_/\\]|[\p{L}\p{N}][.@-])$/u.test(text.slice(Math.max(0, start - 2), start)) ||
+    /^(?:[\p{L}\p{N}_/\\]|[.@-][\p{L}\p{N}])/u.test(text.slice(end, end + 2))
+  );
 }
 
 /** The parser's own point can slip to another day where summer time begins or ends. */

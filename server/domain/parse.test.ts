@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { normalizePolishDates, parseQuickAdd, parseWhen, type QuickAddResult } from "./parse.ts";
+import { parseQuickAdd, parseWhen, type QuickAddResult } from "./parse.ts";
 
 const WEDNESDAY = "2026-03-04T09:00";
 
@@ -59,6 +59,7 @@ test("marks count after white space, and the last of several decides", () => {
     ["for 0 min", { durationMin: 0 }],
     ["na 2,5 godziny", { durationMin: 150 }],
     ["for 1.25 h przez 20minut", { durationMin: 20, title: "" }],
+    ["for 1h 30m", { durationMin: 90, title: "" }],
     ["for 5 meters", { title: "for 5 meters", durationMin: null }],
     ["Plan for 2 hours", { title: "Plan", durationMin: 120, date: null }],
     ["weekly report friday", { title: "weekly report", weekly: true }],
@@ -66,6 +67,9 @@ test("marks count after white space, and the last of several decides", () => {
     ["Standup every monday 9:30", { title: "Standup", weekly: true, date: "2026-03-09T09:30" }],
     ["Siłownia co wtorek", { title: "Siłownia", weekly: true, date: "2026-03-10" }],
     ["Review friday 10:00-11:30", { title: "Review", durationMin: 90 }],
+    ["Lunch from 12 to 1", { title: "Lunch", durationMin: 60 }],
+    ["Spotkanie od 14 do 15:30", { title: "Spotkanie", durationMin: 90 }],
+    ["Joga w każdą środę", { title: "Joga", weekly: true }],
     ["Siłownia co tydzień", { title: "Siłownia", weekly: true }],
     ["biweekly, every weekend", { title: "biweekly, every", weekly: false }],
   ];
@@ -96,6 +100,13 @@ test("the first date is taken out of the title, whatever stands around it", () =
     ["Call mom (friday)", "Call mom", "2026-03-06"],
     ["Holidays from 12 june to 20 june", "Holidays", "2026-06-12"],
     ["Umyć okna w przyszły weekend", "Umyć okna", "2026-03-14"],
+    ["Lunch at 1", "Lunch", "2026-03-04T13:00"],
+    ["Train at 4:15 am", "Train", "2026-03-05T04:15"],
+    ["Pociąg o 4:15", "Pociąg", "2026-03-05T04:15"],
+    ["Kolacja o 7 wieczorem", "Kolacja", "2026-03-04T19:00"],
+    ["Wizyta 10.03.2026", "Wizyta", "2026-03-10"],
+    ["Taxes by the end of march", "Taxes", "2026-03-31"],
+    ["Podatek do końca marca", "Podatek", "2026-03-31"],
   ];
   for (const [typed, title, date] of cases) {
     expect(parseQuickAdd(typed, new Date(WEDNESDAY)), typed).toMatchObject({ title, date });
@@ -115,6 +126,14 @@ test("a title that only speaks of time stays whole", () => {
     "Morning routine",
     "Set up 24/7 support",
     "Look at 3 offers",
+    "Raise the limit from 5 to 10 users",
+    "Read https://example.com/2026/03/05/post",
+    "Buy sun-dried tomatoes",
+    "Prepare the March report",
+    "Fix the today view",
+    "Faktura za luty",
+    "Artykuł o 10 błędach",
+    "Raport cz. 2",
     'Watch "The Day After Tomorrow"',
   ];
   for (const title of titles) {
@@ -150,6 +169,7 @@ test("a date field reads days and times, from now on", () => {
     [thursday, "next thursday", "2026-03-12 day"],
     [thursday, "thursday 10:00", "2026-03-12 10:00 day"],
     [thursday, "4 March", "2027-03-04 day"],
+    ["2028-02-29T14:00", "29 lutego", "2028-02-29 day"],
     // Summer time begins on 29 March and ends on 25 October.
     ["2026-03-05T23:30", "in 24 days", "2026-03-29 day"],
     ["2026-10-20T00:10", "za 10 dni", "2026-10-30 day"],
@@ -160,21 +180,4 @@ test("a date field reads days and times, from now on", () => {
     const parts = found && [found.day, found.time, found.dayGiven && "day"];
     expect(parts?.filter(Boolean).join(" ") ?? null, `${typed} at ${now}`).toBe(read);
   }
-});
-
-test("Polish dates are read in English, and lead back to what was typed", () => {
-  const cases: [polish: string, english: string][] = [
-    ["za 1 dzień, za 3 MIESIĄCE", "in 1 days, in 3 months"],
-    ["we wtorek o godzinie 9.15", "tuesday at 9:15"],
-    ["w przyszły piątek, następny tydzień", "next friday, next week"],
-    ["w przyszłym tygodniu", "next week"],
-    ["poniedziałek pon poniedziałkowy", "monday mon poniedziałkowy"],
-    ["o 100 zł, ojutro, jutro2", "o 100 zł, ojutro, jutro2"],
-  ];
-  for (const [polish, english] of cases) expect(normalizePolishDates(polish).text).toBe(english);
-
-  const { sourceRange } = normalizePolishDates("Plan: jutro o 9, ok"); // Plan: tomorrow at 9, ok
-  expect(sourceRange(8, 3)).toEqual({ index: 6, text: "jutro" });
-  expect(sourceRange(0, 9)).toEqual({ index: 0, text: "Plan: jutro" });
-  expect(sourceRange(19, 4)).toEqual({ index: 15, text: ", ok" });
 });

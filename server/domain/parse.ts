@@ -1,5 +1,6 @@
 import { parseTime, toDateStr, toDateTimeStr } from "./dates.ts";
-import { datesIn, type FoundDate } from "./english-dates.ts";
+import { datesIn, type FoundDate, MONTH } from "./english-dates.ts";
+import { englishOf, normalizePolishDates } from "./polish-dates.ts";
 import type { Priority } from "./types.ts";
 
 export type QuickAddToken = {
@@ -51,7 +52,9 @@ const WORD_END = "(?![\\p{L}\\p{N}_])";
 const PRIORITY = token(`!(${Object.keys(PRIORITY_WORDS).join("|")})${WORD_END}`);
 const LABEL = token("#([\\p{L}\\p{M}\\p{N}_-]+)");
 const PROJECT = token("@([\\p{L}\\p{M}\\p{N}_-]+)");
-const DURATION = token(`(?:for|przez|na) (\\d+(?:[.,]\\d+)?)\\s*(?:(${HOURS})|${MINUTES})${WORD_END}`);
+const DURATION = token(
+  `(?:for|przez|na) (\\d+(?:[.,]\\d+)?)\\s*(?:(${HOURS})(?:\\s*(\\d+)\\s*(?:${MINUTES}))?|${MINUTES})${WORD_END}`,
+);
 const WEEKLY = token("(?:every week|weekly|each week|co tydzień|co tydzien)(?![\\p{L}\\p{N}])");
 
 /**
@@ -105,17 +108,26 @@ export function parseQuickAdd(
     priority: priority ? PRIORITY_WORDS[priority.toLowerCase()]! : null,
     labels,
     projectQuery: project?.toLowerCase() ?? null,
-    durationMin: duration ? minutesIn(duration[1]!, duration[2] !== undefined) : (hour?.minutes ?? null),
-    weekly: weekly || places.some(({ text }) => /^(?:every|each|co) /i.test(text)),
+    durationMin: duration ? minutesIn(duration) : (hour?.minutes ?? null),
+    weekly: weekly || places.some(({ text }) => /^(?:every|each|co|we? każd\p{L}+) /iu.test(text)),
     tokens,
   };
 }
 
 const WEEKDAY = "(?:mon|tue|wed|thu|fri|sat|sun)";
-const MONTH = "(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)";
+const LONE_MONTH = new RegExp(`^${MONTH}[a-z]*$`, "i");
 /** "Log in tomorrow" keeps its "in". */
 const LEAD_IN = new RegExp(
-  `^(?:(?:by|due|for|from|until|till|before|@) |on \\d|at (?:noon|mid)|in ${MONTH}|(?:every|each) ${WEEKDAY})`,
+  `^(?:${[
+    "(?:by|due|for|from|until|till|before|@) (?!the )",
+    "(?:by|on|until|till|before) the (?:end|\\d)",
+    `on (?:\\d|${MONTH})`,
+    "(?:after|around) \\d",
+    "at (?:noon|mid)",
+    `in ${MONTH}`,
+    `(?:every|each) ${WEEKDAY}`,
+    "na weekend",
+  ].join("|")})`,
   "i",
 );
 const POLISH_LEAD_IN = new RegExp(`^(?:(?:do|na) |co ${WEEKDAY})`, "i");
@@ -123,7 +135,7 @@ const POLISH_LEAD_IN = new RegExp(`^(?:(?:do|na) |co ${WEEKDAY})`, "i");
 /** The date with the word that leads to it: "Submit the report by friday" is titled "Submit the report". */
 function withLeadIn({ index, text }: FoundDate, typed: string) {
   const english = normalizePolishDates(text).text;
-  const leadIn = /(?<!\S)(?:\p{L}+|@)\s+$/u.exec(typed.slice(0, index))?.[0] ?? "";
+  const leadIn = /(?<!\S)(?:\p{L}+(?: the)?|@)\s+$/u.exec(typed.slice(0, index))?.[0] ?? "";
   const leads = (english === text ? LEAD_IN : POLISH_LEAD_IN).test(`${leadIn.trim()} ${english}`);
   const start = leads ? index - leadIn.length : index;
   return { text: typed.slice(start, index + text.length), index: start };
@@ -164,8 +176,8 @@ function describes({ text, index }: QuickAddToken, typed: string, tokens: readon
   );
 }
 
-function minutesIn(number: string, isHours: boolean): number {
-  return Math.round(Number(number.replace(",", ".")) * (isHours ? 60 : 1));
+function minutesIn([, number = "", hours, minutes = "0"]: RegExpExecArray): number {
+  return Math.round(Number(number.replace(",", ".")) * (hours ? 60 : 1)) + Number(minutes);
 }
 
 export type TypedDate = {
@@ -191,117 +203,17 @@ function findDates(typed: string, now: Date): FoundDate[] {
   const { text, sourceRange } = normalizePolishDates(typed);
   return datesIn(text, now)
     .map((found) => ({ ...found, ...sourceRange(found.index, found.text.length) }))
-    .filter(({ index, text }) => !isVerb(text, index, typed));
+    .filter(({ index, text }) => !isOtherWord(text, typed.slice(0, index), typed.slice(index + text.length)));
 }
 
-/** "You may call" names no month; "in may" does, and so does Polish "maj". */
-function isVerb(word: string, index: number, typed: string): boolean {
-  return word.toLowerCase() === "may" && typed.trim() !== word && !/\bin\s+$/i.test(typed.slice(0, index));
+/** Words that name a day or a month elsewhere: "the today view", "raport cz. 2", "you may call", "faktura za luty". */
+function isOtherWord(word: string, before: string, after: string): boolean {
+  const describes = /^ \p{L}/u.test(after);
+  if (/^\p{L}+$/u.test(word) && /\bthe $/i.test(before) && describes) return true;
+  if (/^(?:cz|pt)\.$/i.test(word)) return /^ ?(?:\d|[IVX]+\b|["„“])/.test(after);
+  if (!isMonth(word) || !(before + after).trim()) return false;
+  if (/(?<!\S)za $/i.test(before)) return true;
+  return (/^may$/i.test(word) || describes) && !/(?<!\S)(?:in|by|until|till|before|do|na|w) $/i.test(before);
 }
 
-export const POLISH_DATE_WORDS: Readonly<Record<string, string>> = Object.fromEntries(
-  Object.entries({
-    "in 2 days": "pojutrze",
-    today: "dzisiaj dziś dzis",
-    tomorrow: "jutro",
-    yesterday: "wczoraj",
-    monday: "poniedziałek poniedzialek poniedziałku",
-    mon: "pon pn",
-    tuesday: "wtorek wtorku",
-    tue: "wt",
-    wednesday: "środa środę środy sroda srode",
-    wed: "śr",
-    thursday: "czwartek czwartku",
-    thu: "czw cz",
-    friday: "piątek piatek piątku",
-    fri: "pt",
-    saturday: "sobota sobotę sobote soboty",
-    sat: "sob",
-    sunday: "niedziela niedzielę niedziele niedzieli",
-    sun: "nd",
-    january: "stycznia styczeń",
-    february: "lutego luty",
-    march: "marca marzec",
-    april: "kwietnia kwiecień",
-    may: "maja maj",
-    june: "czerwca czerwiec",
-    july: "lipca lipiec",
-    august: "sierpnia sierpień",
-    september: "września wrzesnia wrzesień",
-    october: "października pazdziernika październik",
-    november: "listopada listopad",
-    december: "grudnia grudzień",
-  }).flatMap(([english, polish]) => polish.split(" ").map((word) => [word, english])),
-);
-
-const longestFirst = (words: string[]) => words.sort((a, b) => b.length - a.length).join("|");
-
-const UNITS: [english: string, polish: string][] = [
-  ["minutes", "minut minuty minutę"],
-  ["hours", "godzin godziny godzinę"],
-  ["days", "dni dzień dzien"],
-  ["weeks", "tygodni tygodnie tygodnia tydzień tydzien"],
-  ["months", "miesiąc miesiące miesiący miesięcy miesiac miesiace miesiacy miesiecy"],
-];
-const POLISH_UNITS = Object.fromEntries(
-  UNITS.flatMap(([english, polish]) => polish.split(" ").map((word) => [word, english])),
-);
-const NEXT = "(?:nast[ęe]pn|przysz[łl])(?:ym|y|a|ą)";
-const DATE_WORD = longestFirst([...Object.keys(POLISH_DATE_WORDS), "weekend"]);
-
-const POLISH_PHRASE = new RegExp(
-  `(?<![\\p{L}\\d])(?:${[
-    `za (?<count>\\d+) (?<unit>${longestFirst(Object.keys(POLISH_UNITS))})`,
-    `we? (?<inDay>${DATE_WORD})`,
-    `(?:we? )?${NEXT} (?<next>tydzień|tydzien|tygodniu|${DATE_WORD})`,
-    `o (?:godzinie )?(?<time>\\d{1,2}(?:[:.]\\d{2})?)`,
-    `(?<word>${DATE_WORD})`,
-  ].join("|")})(?![\\p{L}\\d])`,
-  "giu",
-);
-
-export type NormalizedText = {
-  text: string;
-  /** The typed piece that a stretch of the rewritten text came from. */
-  sourceRange: (position: number, length: number) => { index: number; text: string };
-};
-
-/** Writes the Polish dates of a text in English, which is what the date parser reads. */
-export function normalizePolishDates(typed: string): NormalizedText {
-  let text = "";
-  const starts: number[] = [];
-  const ends: number[] = [];
-  const keep = (to: number) => {
-    for (let at = ends.at(-1) ?? 0; at < to; at++) {
-      text += typed[at];
-      starts.push(at);
-      ends.push(at + 1);
-    }
-  };
-  for (const phrase of typed.matchAll(POLISH_PHRASE)) {
-    keep(phrase.index);
-    const english = inEnglish(phrase.groups!);
-    text += english;
-    for (const _ of english) {
-      starts.push(phrase.index);
-      ends.push(phrase.index + phrase[0].length);
-    }
-  }
-  keep(typed.length);
-  return {
-    text,
-    sourceRange(position, length) {
-      const index = starts[position] ?? position;
-      return { index, text: typed.slice(index, ends[position + length - 1] ?? index + length) };
-    },
-  };
-}
-
-function inEnglish({ count, unit, next, time, inDay, word }: Record<string, string | undefined>): string {
-  if (unit) return `in ${count} ${POLISH_UNITS[unit.toLowerCase()]}`;
-  if (time) return `at ${time.replace(".", ":")}`;
-  if (next) return `next ${/^tyg|^tyd/i.test(next) ? "week" : englishOf(next)}`;
-  return englishOf(inDay ?? word ?? "");
-}
-
-const englishOf = (word: string) => POLISH_DATE_WORDS[word.toLowerCase()] ?? word;
+const isMonth = (word: string) => LONE_MONTH.test(englishOf(word));

@@ -1,0 +1,122 @@
+const POLISH_DATE_WORDS: Readonly<Record<string, string>> = Object.fromEntries(
+  Object.entries({
+    "in 2 days": "pojutrze",
+    today: "dzisiaj dziś dzis",
+    tomorrow: "jutro",
+    yesterday: "wczoraj",
+    monday: "poniedziałek poniedzialek poniedziałku",
+    mon: "pon pn",
+    tuesday: "wtorek wtorku",
+    tue: "wt",
+    wednesday: "środa środę środy sroda srode",
+    wed: "śr",
+    thursday: "czwartek czwartku",
+    thu: "czw cz",
+    friday: "piątek piatek piątku",
+    fri: "pt",
+    saturday: "sobota sobotę sobote soboty",
+    sat: "sob",
+    sunday: "niedziela niedzielę niedziele niedzieli",
+    sun: "nd",
+    january: "stycznia styczeń",
+    february: "lutego luty",
+    march: "marca marzec",
+    april: "kwietnia kwiecień",
+    may: "maja maj",
+    june: "czerwca czerwiec",
+    july: "lipca lipiec",
+    august: "sierpnia sierpień",
+    september: "września wrzesnia wrzesień",
+    october: "października pazdziernika październik",
+    november: "listopada listopad",
+    december: "grudnia grudzień",
+  }).flatMap(([english, polish]) => polish.split(" ").map((word) => [word, english])),
+);
+
+const longestFirst = (words: string[]) => words.sort((a, b) => b.length - a.length).join("|");
+
+const UNITS: [english: string, polish: string][] = [
+  ["minutes", "minut minuty minutę"],
+  ["hours", "godzin godziny godzinę"],
+  ["days", "dni dzień dzien"],
+  ["weeks", "tygodni tygodnie tygodnia tydzień tydzien"],
+  ["months", "miesiąc miesiące miesiący miesięcy miesiac miesiace miesiacy miesiecy"],
+];
+const POLISH_UNITS = Object.fromEntries(
+  UNITS.flatMap(([english, polish]) => polish.split(" ").map((word) => [word, english])),
+);
+const NEXT = "(?:nast[ęe]pn|przysz[łl])(?:ym|y|a|ą)";
+const DATE_WORD = longestFirst([...Object.keys(POLISH_DATE_WORDS), "weekend"]);
+
+const TIME = "\\d{1,2}(?:[:.]\\d{2})?";
+const HALVES: Readonly<Record<string, string>> = {
+  rano: "in the morning",
+  "po południu": "in the afternoon",
+  wieczorem: "at night",
+};
+
+const POLISH_PHRASE = new RegExp(
+  `(?<![\\p{L}\\d])(?:${[
+    `za (?<count>\\d+) (?<unit>${longestFirst(Object.keys(POLISH_UNITS))})`,
+    `we? (?:(?:ten|t[eęąo]|najbliższ\\p{L}+|każd\\p{L}+) )?(?<inDay>${DATE_WORD})`,
+    `(?:we? )?${NEXT} (?<next>tydzień|tydzien|tygodniu|${DATE_WORD})`,
+    `o (?:godzinie |godz\\. ?)?(?<time>${TIME})(?: (?<half>${longestFirst(Object.keys(HALVES))}))?(?! \\p{L}+[ae]ch(?!\\p{L}))`,
+    `od (?<from>${TIME}) do (?<to>${TIME})(?:(?<=[:.]\\d\\d)|(?! \\p{L})|(?= (?:${DATE_WORD})))`,
+    `ko(?:niec|ńca) (?<endOf>miesiąca|${DATE_WORD})`,
+    `(?<word>${DATE_WORD})`,
+  ].join("|")})(?![\\p{L}\\d])`,
+  "giu",
+);
+
+export type NormalizedText = {
+  text: string;
+  /** The typed piece that a stretch of the rewritten text came from. */
+  sourceRange: (position: number, length: number) => { index: number; text: string };
+};
+
+/** Writes the Polish dates of a text in English, which is what the date parser reads. */
+export function normalizePolishDates(typed: string): NormalizedText {
+  let text = "";
+  const starts: number[] = [];
+  const ends: number[] = [];
+  const keep = (to: number) => {
+    for (let at = ends.at(-1) ?? 0; at < to; at++) {
+      text += typed[at];
+      starts.push(at);
+      ends.push(at + 1);
+    }
+  };
+  for (const phrase of typed.matchAll(POLISH_PHRASE)) {
+    keep(phrase.index);
+    const english = inEnglish(phrase.groups!);
+    text += english;
+    for (const _ of english) {
+      starts.push(phrase.index);
+      ends.push(phrase.index + phrase[0].length);
+    }
+  }
+  keep(typed.length);
+  return {
+    text,
+    sourceRange(position, length) {
+      const index = starts[position] ?? position;
+      return { index, text: typed.slice(index, ends[position + length - 1] ?? index + length) };
+    },
+  };
+}
+
+function inEnglish(phrase: Record<string, string | undefined>): string {
+  const { count, unit, next, time, half, from, to, endOf, inDay, word } = phrase;
+  if (unit) return `in ${count} ${POLISH_UNITS[unit.toLowerCase()]}`;
+  if (time) return `at ${clock(time)}${half ? ` ${HALVES[half.toLowerCase()]}` : ""}`;
+  if (from && to) return `from ${clock(from)} to ${clock(to)}`;
+  if (endOf) return `end of ${/^mies/i.test(endOf) ? "month" : englishOf(endOf)}`;
+  if (next) return `next ${/^tyg|^tyd/i.test(next) ? "week" : englishOf(next)}`;
+  return englishOf(inDay ?? word ?? "");
+}
+
+/** "O 4:15" is at night, unlike what is said as "at 4:15". */
+const clock = (time: string) => time.replace(".", ":").replace(/^(?=[1-5]:)/, "0");
+
+/** A lone word. Others stay as they are. */
+export const englishOf = (word: string) => POLISH_DATE_WORDS[word.toLowerCase()] ?? word;
