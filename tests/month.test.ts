@@ -41,6 +41,8 @@ async function drag(from: ReturnType<typeof chip>, to: ReturnType<typeof chip>) 
 
 test("a task is dragged onto a day, onto its deadline flag, and back among those without a date", async () => {
   await add("Slides");
+  // With it the list is there all the time. Otherwise it comes with the drag, and the days make room for it.
+  await add("Notes");
   await open();
   await drag(list().getByTitle("Slides"), day(monday));
   await page.mouse.up();

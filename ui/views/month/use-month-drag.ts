@@ -32,10 +32,10 @@ export function useMonthDrag(tasks: readonly Task[], { onDay, onList }: Drops) {
 
   useEffect(() => {
     if (!dragged) return;
-    // A dragged chip whose task has just been done elsewhere is gone, and nobody hears that its drag ended. The
-    // pointer moves again only then.
-    window.addEventListener("pointermove", end, { once: true });
-    return () => window.removeEventListener("pointermove", end);
+    // A dragged chip whose task has just been done elsewhere is gone, and nobody hears that its drag ended. The next
+    // press can only come after that.
+    window.addEventListener("pointerdown", end);
+    return () => window.removeEventListener("pointerdown", end);
   }, [dragged, end]);
 
   function hover(event: DragEvent, next: Landing) {
