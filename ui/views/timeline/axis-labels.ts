@@ -36,12 +36,13 @@ export function axisLabels(
 ): AxisLabels {
   const days = daysFrom(first, end);
   if (scale.dayW >= HOURS_FROM) return hourLabels(scale, days, scrollLeft, t);
+  const inWords = showsWeekdays(scale, t) ? t : null;
   return {
     top: days.flatMap((position) => monthLabel(scale, position, position === first, scrollLeft, t)),
     hours: [],
     days: days
       .filter((position) => isNumbered(scale, position))
-      .map((position) => dayCell(scale, position, t)),
+      .map((position) => dayCell(scale, position, inWords)),
   };
 }
 
@@ -106,7 +107,13 @@ function isNumbered({ from, dayW, today }: TimelineScale, position: number): boo
   return position % 7 === 0 && !(day < today && addDaysStr(day, 6) >= today);
 }
 
-function dayCell({ from, X, dayW, today }: TimelineScale, position: number, t: Translator) {
+/** The widest name of a weekday decides, so that they show or go together. */
+const showsWeekdays = ({ from, dayW }: TimelineScale, t: Translator) =>
+  dayW >= Math.max(40, textWidth(`${weekdayOf(dayAt(from, 6), t)} 31`));
+
+const weekdayOf = (day: string, t: Translator) => t.date(parseLocal(day), "EEE");
+
+function dayCell({ from, X, today }: TimelineScale, position: number, t: Translator | null) {
   const day = dayAt(from, position);
   const look: DayLook =
     day === today ? "today" : isWeekend(position) ? "weekend" : day < today ? "past" : "later";
@@ -115,7 +122,7 @@ function dayCell({ from, X, dayW, today }: TimelineScale, position: number, t: T
     x: X(position),
     width: X(position + 1) - X(position),
     number: Number(day.slice(8)),
-    weekday: dayW >= 40 ? t.date(parseLocal(day), "EEE") : null,
+    weekday: t && weekdayOf(day, t),
     look,
   };
 }

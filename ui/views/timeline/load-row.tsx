@@ -8,7 +8,7 @@ import { dayAt, type TimelineScale, textWidth } from "./scale.ts";
 type LoadProps = { loads: DayLoads; dayMinutes: number; scale: TimelineScale; first: number; end: number };
 
 /** 45m, 1.5h */
-export const hoursText = (minutes: number) =>
+const hoursText = (minutes: number) =>
   minutes < 60 ? `${Math.round(minutes)}m` : `${Math.round(minutes / 6) / 10}h`;
 
 /** The height of a day that is planned from beginning to end. */

@@ -1,5 +1,6 @@
 import { fmtShort } from "../../../server/domain/dates.ts";
 import { useTranslation } from "../../shell/language.tsx";
+import { cx } from "../../shell/ui.tsx";
 import { dayPos } from "../day-axis.ts";
 import { ProjectBar as ProgressBar, TargetMark } from "../roadmap/parts.tsx";
 import { doneShare } from "../roadmap/placement.ts";
@@ -34,9 +35,9 @@ export function ProjectBar({ row, scale }: Props) {
           />
           <span
             className="absolute top-[7px] text-fg3"
-            style={{ left: fits ? box.left + 8 : rightOf(box) + (showsTarget ? 20 : 6) }}
+            style={fits ? box : { left: rightOf(box) + (showsTarget ? 20 : 6) }}
           >
-            {label}
+            <span className={cx(fits && "sticky left-[calc(var(--names)+8px)] ml-2")}>{label}</span>
           </span>
         </>
       )}

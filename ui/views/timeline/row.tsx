@@ -75,11 +75,11 @@ export const TaskLine = memo(function TaskLine({
         className={cx(
           NAME,
           "hover:bg-hover",
-          nested ? "pl-11 max-md:pl-7.5" : "pl-6.5 max-md:pl-4",
+          nested ? "pl-11 group-data-tight/rows:pl-7.5" : "pl-6.5 group-data-tight/rows:pl-4",
           isOpen ? "text-fg2" : "text-mut",
         )}
       >
-        <span className="key max-md:hidden">{task.key}</span>
+        <span className="key group-data-tight/rows:hidden">{task.key}</span>
         <span className="truncate">{task.title}</span>
       </button>
       {/* biome-ignore lint/a11y/noStaticElementInteractions: the name beside it has the keys */}
@@ -147,9 +147,11 @@ function GroupName({ row, onFold }: Pick<GroupProps, "row" | "onFold">) {
   const t = useTranslation();
   if (row.kind === "cap") {
     return (
-      <div data-names className={cx(NAME, "pl-5 max-md:pl-3")}>
+      <div data-names className={cx(NAME, "pl-5 group-data-tight/rows:pl-3")}>
         <span className="text-fg2">{t("Your time")}</span>
-        <span className="truncate text-caption text-mut2 max-md:hidden">{t("hours planned per day")}</span>
+        <span className="truncate text-caption text-mut2 group-data-tight/rows:hidden">
+          {t("hours planned per day")}
+        </span>
       </div>
     );
   }
@@ -164,7 +166,9 @@ function GroupName({ row, onFold }: Pick<GroupProps, "row" | "onFold">) {
       className={cx(
         NAME,
         "enabled:hover:bg-hover",
-        row.kind === "area" ? "pl-5 font-medium text-fg2 max-md:pl-3" : "pl-6.5 text-fg2 max-md:pl-4",
+        row.kind === "area"
+          ? "pl-5 font-medium text-fg2 group-data-tight/rows:pl-3"
+          : "pl-6.5 text-fg2 group-data-tight/rows:pl-4",
       )}
     >
       <span className="w-3 flex-none text-mut2">
@@ -176,7 +180,7 @@ function GroupName({ row, onFold }: Pick<GroupProps, "row" | "onFold">) {
           <span className="min-w-0 flex-1 truncate" title={row.project.name}>
             {row.project.name}
           </span>
-          <span className="text-caption text-mut2 max-md:hidden">
+          <span className="text-caption text-mut2 group-data-tight/rows:hidden">
             {isEmpty ? t("No tasks") : t("{0} of {1}", [row.done, row.total])}
           </span>
         </>

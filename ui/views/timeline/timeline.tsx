@@ -64,7 +64,9 @@ export function Timeline({ data, initialKey }: TimelineProps) {
   const windowHeight = useWindowHeight();
 
   const [box, boxW] = useWidth(1184);
-  const namesW = isNarrow ? 148 : 260;
+  // The open task may leave the view as little room as a narrow screen does.
+  const isTight = isNarrow || boxW < 576;
+  const namesW = isTight ? 148 : 260;
   const axis = useAxis({ ...page, now, box, boxW, namesW, isDrawn: isNarrow !== null });
   const { scale, scrollLeft, viewW, momentAt } = axis;
   const [first, end] = drawnDays(scrollLeft, viewW, scale);
@@ -164,7 +166,7 @@ export function Timeline({ data, initialKey }: TimelineProps) {
           icon="timeline"
           title={t("Timeline")}
           phoneSubtitleOnly
-          subtitle={rangeTitle(firstInView, daysInView, isNarrow === true, t)}
+          subtitle={rangeTitle(firstInView, daysInView, isTight, t)}
         >
           <span className="flex flex-none items-center gap-0.5">
             <IconButton label={t("Earlier")} onClick={() => axis.turn(-1)}>
@@ -178,10 +180,10 @@ export function Timeline({ data, initialKey }: TimelineProps) {
             </Button>
           </span>
           <span className="flex-1" />
-          {!isNarrow && <span className="max-md:hidden">{zoomControl}</span>}
+          {!isTight && <span className="max-md:hidden">{zoomControl}</span>}
         </ViewHeader>
         <div className="view-bar gap-1.5 overflow-x-auto [scrollbar-width:none]">
-          {isNarrow && zoomControl}
+          {isTight && zoomControl}
           {t("Show")}
           {LAYERS.map(({ layer, label }) => (
             <button
@@ -195,11 +197,12 @@ export function Timeline({ data, initialKey }: TimelineProps) {
             </button>
           ))}
           <span className="flex-1" />
-          <span className="max-md:hidden">{t("Grouped by area")}</span>
+          {!isTight && <span className="max-md:hidden">{t("Grouped by area")}</span>}
         </div>
         <div
           ref={box}
-          className="isolate min-h-0 flex-1 select-none scroll-pt-11 overflow-auto"
+          data-tight={isTight || undefined}
+          className="group/rows isolate min-h-0 flex-1 select-none scroll-pt-11 overflow-auto"
           style={{ "--names": `${namesW}px` } as CSSProperties}
           onScroll={() => {
             setTop(box.current!.scrollTop);
@@ -214,11 +217,9 @@ export function Timeline({ data, initialKey }: TimelineProps) {
               <AxisHeader {...{ scale, first, end, scrollLeft }} hovered={hover?.day ?? null} />
               <div className="relative flex-1" style={{ minHeight: height }}>
                 <Backdrop ref={grid} {...{ scale, first, end }} />
-                <div
-                  data-names
-                  className={cx(NAMES, "h-full border-line border-r bg-panel")}
-                  style={{ minHeight: height }}
-                />
+                <div className="absolute inset-x-0 bottom-0" style={{ top: height }}>
+                  <div data-names className={cx(NAMES, "h-full border-line border-r bg-panel")} />
+                </div>
                 {drawnRows.map((row) =>
                   row.kind === "task" ? (
                     <TaskLine
