@@ -130,5 +130,6 @@ test("only open tasks with a time and activities take time, one that ends on a l
   expect(free({ tasks: [taskOf(1, { ...fixed, status: "done" })] })).toBe(420);
   expect(free({ events: [eventAt(`${MONDAY}T13:40`, `${TUESDAY}T01:00`)] })).toBe(210);
   expect(free({ now: at("10:00") })).toBe(360);
+  expect(free({ settings: { ...SETTINGS, lunchStart: "14:00" } })).toBe(480);
   expect(free({ now: at("10:00", "2026-03-07"), days: 2 })).toBe(0);
 });

@@ -136,6 +136,8 @@ function freeSlots({ tasks, events, settings, now, days }: PlanRequest): Slot[] 
 }
 
 function without(free: Interval[], blocked: Interval): Interval[] {
+  // A break whose ends are the wrong way round, or one of no length, is none.
+  if (blocked.from >= blocked.to) return free;
   return free.flatMap((interval) => {
     if (blocked.to <= interval.from || blocked.from >= interval.to) return interval;
     return [
