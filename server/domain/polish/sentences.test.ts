@@ -15,6 +15,7 @@ test("a finished sentence is translated by the longest text that gives it", () =
     "That folder doesn't exist.": "Ten folder nie istnieje.",
     "in its details": "w jego szczegółach",
     "Sent {0}": "Wysłano {0}",
+    Work: "Praca",
     "Sent {1}": "Później",
   });
   const cases = {
@@ -27,6 +28,7 @@ test("a finished sentence is translated by the longest text that gives it", () =
     "Can't use a: Use an absolute path, like /b.": "Nie można użyć a: Podaj pełną ścieżkę, na przykład /b.",
     "Sent $& {0}": "Wysłano $& {0}",
     "sent it": "sent it",
+    "Sent Work": "Wysłano Work",
     // What stands in a sentence is somebody's own words, unless it is a whole sentence of the planner.
     "Sent Sent Go to Rome": "Wysłano Sent Go to Rome",
   };

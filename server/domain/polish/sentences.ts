@@ -49,6 +49,9 @@ function capturesOf({ pieces }: Template, text: string): string[] | null {
 /** Whether it is surely the planner's own sentence, and no title, path or note that stands in one. */
 const isSentence = (key: string, fixed: number) => key.endsWith(".") && fixed >= 20;
 
+/** "Merged Home into Work" holds names that the user gave, though both words have an entry. */
+const couldBeName = (text: string) => /^\p{Lu}\S*(?: \S+)?(?<![.!?…])$/u.test(text);
+
 /**
  * Whether the template says enough to be recognised by. One of little words, as "{0} in {1}", fits many a
  * sentence that it never gave, so it has to make up a good part of the text.
@@ -98,6 +101,7 @@ export function sentenceTranslator(texts: ReadonlyMap<string, string>): (sentenc
 
   /** `inside`: the text stands in a sentence, so it may be somebody's own words. */
   function translated(text: string, inside: boolean): string {
+    if (inside && couldBeName(text)) return text;
     const whole = texts.get(text);
     if (whole !== undefined) return whole;
 
