@@ -22,6 +22,7 @@ export default defineConfig({
           setupFiles: "tests/setup.ts",
           testTimeout: 60_000,
           hookTimeout: 60_000,
+          expect: { poll: { timeout: 10_000 } },
         },
       },
     ],

@@ -69,13 +69,14 @@ test("an agent connects with exactly the copied configuration, until there is a 
 test("work days are saved press by press, and an emptied time is not", async () => {
   const app = await startApp({ seed: "empty" });
   const page = await app.open("/settings/planning");
-  await press(page, "Sat");
-  await press(page, "Sun");
   const start = page.getByLabel("Start of focus time");
   await start.fill("");
   await page.getByLabel("End of focus time").fill("18");
   expect(await start.inputValue()).toBe("09:00");
+  expect(await page.getByRole("status").count()).toBe(0);
   await page.keyboard.press("Enter");
+  await press(page, "Sat");
+  await press(page, "Sun");
   await expect.poll(() => told(app, "get_settings")).toContain("Work hours: 09:00–18:00");
   expect(await told(app, "get_settings")).toContain("Work days: mon, tue, wed, thu, fri, sat, sun");
 });

@@ -5,6 +5,7 @@ import { usePathname, useRouter } from "next/navigation";
 import { type ReactNode, useEffect, useId, useRef } from "react";
 import type { SettingsGroup, SettingsSectionId } from "../../server/app/data/settings-menu.ts";
 import type { Translator } from "../../server/domain/translate.ts";
+import type { ActionResult } from "../../server/domain/types.ts";
 import { Icon, type IconName } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { toast } from "../shell/ui.tsx";
@@ -146,4 +147,9 @@ export async function copyText(text: string, name: string, t: Translator): Promi
   } catch {
     toast(t("Couldn't copy"), "error");
   }
+}
+
+/** The answer with what it says when all went well. Where nothing is sent, nothing may be said. */
+export async function saying(message: string, answer: Promise<ActionResult>): Promise<ActionResult> {
+  return { message, ...(await answer) };
 }

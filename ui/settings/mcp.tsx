@@ -89,7 +89,7 @@ export function McpSettings({ mcp }: { mcp: Mcp }) {
         <AgentSetup
           agent="claude"
           hint={t("The Claude app's Code sessions use it too.")}
-          copy={<CopyButton text={claudeCommand(mcp)} name={t("Command")} label={t("Copy command")} />}
+          copy={<CopyButton text={claudeCommand(mcp)} name={t("Commands")} label={t("Copy command")} />}
         />
         <AgentSetup
           agent="codex"

@@ -8,7 +8,7 @@ import { useAction, useOptimisticList } from "../shell/action.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { useDraft } from "../tasks/kept-text.ts";
 import { isEnter } from "../tasks/text-fields.tsx";
-import { SettingsRow, SettingsSection } from "./blocks.tsx";
+import { SettingsRow, SettingsSection, saying } from "./blocks.tsx";
 
 export function PlanningSettings({ settings }: { settings: Settings }) {
   const t = useTranslation();
@@ -40,12 +40,11 @@ type TimeFieldProps = { label: string; name: Exclude<keyof Settings, "workDays">
 function TimeField({ label, name, settings }: TimeFieldProps) {
   const { run } = useAction();
   const stored = settings[name];
-  const runSaving = (operation: () => unknown) => run(operation, "Saved");
   const save = (typed: string) => {
     const time = parseTime(typed);
-    return time ? actions.updateSettingsAction({ [name]: time }) : undefined;
+    return time ? saying("Saved", actions.updateSettingsAction({ [name]: time })) : undefined;
   };
-  const { text, write, leave } = useDraft(name, stored, runSaving, save);
+  const { text, write, leave } = useDraft(name, stored, run, save);
   return (
     <input
       className="field w-16 text-center tabular-nums"
@@ -56,7 +55,7 @@ function TimeField({ label, name, settings }: TimeFieldProps) {
       onFocus={(event) => event.target.select()}
       onChange={(event) => write(event.target.value)}
       onBlur={() => {
-        if (text === stored) runSaving(() => save(stored));
+        if (text === stored) run(() => save(stored));
         leave();
       }}
       onKeyDown={(event) => isEnter(event) && event.currentTarget.blur()}

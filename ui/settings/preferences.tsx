@@ -19,7 +19,7 @@ import { Picker } from "../shell/picker.tsx";
 import { Button, cx } from "../shell/ui.tsx";
 import { useAddition, useDraft } from "../tasks/kept-text.ts";
 import { GrowingText, isEnter, Remove } from "../tasks/text-fields.tsx";
-import { SettingsNote, SettingsSection } from "./blocks.tsx";
+import { SettingsNote, SettingsSection, saying } from "./blocks.tsx";
 
 /** A text that is edited where it stands: only then it looks like a field. */
 const IN_PLACE = "field h-auto border-transparent py-0.5 hover:border-line2 focus-within:border-accent";
@@ -73,17 +73,13 @@ function TopicRow({ topic, ids, onRename }: TopicProps) {
   const t = useTranslation();
   const { run } = useAction();
   const hint = topicHint(topic);
-  const { text, write, leave } = useDraft(
-    `topic ${topic}`,
-    topic,
-    (operation) => run(operation, "Topic renamed"),
-    (typed) => {
-      const name = cleanTopic(typed);
-      if (!name || name === topic) return;
-      onRename(name);
-      return actions.savePreferencesAction({ change: ids.map((id) => ({ id, topic: name })) });
-    },
-  );
+  const { text, write, leave } = useDraft(`topic ${topic}`, topic, run, (typed) => {
+    const name = cleanTopic(typed);
+    if (!name || name === topic) return;
+    onRename(name);
+    const change = ids.map((id) => ({ id, topic: name }));
+    return saying("Topic renamed", actions.savePreferencesAction({ change }));
+  });
   return (
     <div className="not-first:-mx-[5px] not-first:mt-1.5 flex items-baseline gap-2 not-first:border-line not-first:border-t not-first:px-[5px] not-first:pt-2.5">
       <input
@@ -110,16 +106,11 @@ function TopicRow({ topic, ids, onRename }: TopicProps) {
 function PreferenceRow({ preference: { id, text, source, updatedAt } }: { preference: Preference }) {
   const t = useTranslation();
   const { run } = useAction();
-  const draft = useDraft(
-    `preference ${id}`,
-    text,
-    (operation) => run(operation, "Saved"),
-    (typed) => {
-      const cleaned = cleanPreference(typed);
-      if (!cleaned || cleaned === text) return;
-      return actions.savePreferencesAction({ change: [{ id, text: cleaned }] });
-    },
-  );
+  const draft = useDraft(`preference ${id}`, text, run, (typed) => {
+    const cleaned = cleanPreference(typed);
+    if (!cleaned || cleaned === text) return;
+    return saying("Saved", actions.savePreferencesAction({ change: [{ id, text: cleaned }] }));
+  });
   const writer = source === "agent" ? t("By an agent") : t("By you");
 
   function remove() {
@@ -158,10 +149,8 @@ type AddProps = { topics: string[]; topic: string; onTopic: (topic: string) => v
 function AddPreference({ topics, topic, onTopic }: AddProps) {
   const t = useTranslation();
   const { pending, run } = useAction();
-  const { text, write, add } = useAddition(
-    "new preference",
-    (operation) => run(operation, "Saved"),
-    (typed) => actions.savePreferencesAction({ add: [{ topic, text: typed }] }),
+  const { text, write, add } = useAddition("new preference", run, (typed) =>
+    saying("Saved", actions.savePreferencesAction({ add: [{ topic, text: typed }] })),
   );
   const suggested = SUGGESTED_TOPICS.filter(({ name }) => !topics.some((shown) => sameTopic(shown, name)));
   const options = [
