@@ -59,26 +59,33 @@ test("words being written stay while their task changes elsewhere, and are saved
   ]);
 });
 
-test("words that couldn't be saved are still there when their task is opened again", async () => {
+test("words that couldn't be saved are still there when their task is opened again, also on a new page", async () => {
   const { link } = await add({ title: "Call the bank" });
   const page = await app.open(link);
-  const description = page.getByLabel("Description");
+  const [title, description] = [page.getByLabel("Title"), page.getByLabel("Description")];
+  const open = () => row(page, "Call the bank").locator(".title").click();
   await page.route("**/api/actions/*", (route) => route.fulfill({ status: 500, json: { error: "No" } }));
   await description.click();
   await page.keyboard.type("Ask for *Anna*");
   await page.getByRole("button", { name: "Close details" }).click();
   await page.getByRole("status").waitFor();
-  await page.unroute("**/api/actions/*");
 
-  await row(page, "Call the bank").locator(".title").click();
+  await open();
   expect(await description.textContent()).toBe("Ask for Anna");
   await description.click();
   expect(await description.textContent()).toBe("Ask for *Anna*");
-  const saved = page.waitForResponse("**/api/actions/*");
-  await page.getByLabel("Title").click();
-  await saved;
+  await title.click();
+  await page.keyboard.type(" now");
+  await page.reload();
+  await page.unroute("**/api/actions/*");
+  await open();
+  await row(page, "Call the bank now").waitFor();
+  await expect.poll(() => field(page, "Done by").isEnabled()).toBe(true);
   await page.goto(link);
-  expect(await description.textContent()).toBe("Ask for Anna");
+  expect([await title.inputValue(), await description.textContent()]).toEqual([
+    "Call the bank now",
+    "Ask for Anna",
+  ]);
 });
 
 test("quick changes build on each other while they are still being saved", async () => {

@@ -1,7 +1,6 @@
 "use client";
 
 import { useState } from "react";
-import { flushSync } from "react-dom";
 import { cleanPreference, cleanTopic } from "../../server/domain/cleaners.ts";
 import { fmtShort } from "../../server/domain/dates.ts";
 import {
@@ -93,8 +92,7 @@ function TopicRow({ topic, ids, onRename }: TopicProps) {
         onChange={(event) => write(event.target.value)}
         onBlur={leave}
         onKeyDown={(event) => {
-          // The field has to know that nothing is typed any more before it is left.
-          if (event.key === "Escape") flushSync(() => write(null));
+          if (event.key === "Escape") write(null);
           if (event.key === "Escape" || isEnter(event)) event.currentTarget.blur();
         }}
       />

@@ -1,34 +1,57 @@
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useEffectEvent, useState, useSyncExternalStore } from "react";
 import type { ActionResult } from "../../server/domain/types.ts";
 import { type useAction, useOptimisticList } from "../shell/action.ts";
 
-/* What the user typed stays until the server has it, whatever the page reads or closes meanwhile. */
+/* What the user typed stays until the server has it, whatever the page reads, closes or loads again meanwhile. */
 
 type Run = ReturnType<typeof useAction>["run"];
 
-/** Typed texts that aren't saved, by their field. They outlive the panel they were typed in. */
-const unsaved = new Map<string, string>();
+type Typed = {
+  text: string;
+  /** On its way to the server, in place of this stored text. */
+  replaces?: string;
+};
 
-/** A typed text, null without one. `field` names it in the whole window. */
-function useTyped(field: string) {
-  // A field that is named after its text keeps its first name.
-  const [name] = useState(field);
-  const [typed, setTyped] = useState(() => unsaved.get(name) ?? null);
-  return {
-    typed,
-    write(text: string | null) {
-      if (text === null) unsaved.delete(name);
-      else unsaved.set(name, text);
-      setTyped(text);
-    },
-    /** After a failure, unless the user has typed something else since. */
-    giveBack(text: string) {
-      if (unsaved.has(name)) return;
-      unsaved.set(name, text);
-      setTyped(text);
-    },
+const KEY = "tavrenly:typed-texts";
+
+/** Typed texts that the server doesn't have yet, by the names of their fields. */
+const unsaved = new Map<string, Typed>(ofLastPage());
+const watchers = new Set<() => void>();
+
+function ofLastPage(): [string, Typed][] {
+  try {
+    return JSON.parse(sessionStorage.getItem(KEY) ?? "[]");
+  } catch {
+    // The server draws the page too, and has none.
+    return [];
+  }
+}
+
+function keep(name: string, typed: Typed | null) {
+  if (typed) unsaved.set(name, typed);
+  else unsaved.delete(name);
+  for (const watcher of watchers) watcher();
+  sessionStorage.setItem(KEY, JSON.stringify([...unsaved]));
+}
+
+/** After a failure, unless the user has typed something else since. */
+function giveBack(name: string, text: string) {
+  if ((unsaved.get(name)?.text ?? text) === text) keep(name, { text });
+}
+
+function watch(watcher: () => void) {
+  watchers.add(watcher);
+  return () => {
+    watchers.delete(watcher);
   };
 }
+
+const useTyped = (name: string) =>
+  useSyncExternalStore(
+    watch,
+    () => unsaved.get(name)?.text,
+    () => undefined,
+  );
 
 /** Calls `failed` when the server refuses a change or can't be reached, and hands its answer on. */
 export async function orElse<Answer extends ActionResult>(
@@ -57,25 +80,42 @@ export function useDraft(
   run: Run,
   save: (text: string) => Promise<ActionResult> | undefined,
 ) {
-  const { typed, write, giveBack } = useTyped(field);
+  // A field that is named after its text keeps its first name.
+  const [name] = useState(field);
+  const typed = useTyped(name);
   const [[shown = stored], show] = useOptimisticList([stored], replaced);
 
-  function leave() {
-    if (typed === null) return;
-    write(null);
-    if (typed === shown) return;
-    run(() => {
-      const answer = save(typed);
-      if (!answer) return;
-      show(typed);
-      return orElse(answer, () => giveBack(typed));
+  function send(text: string) {
+    if (text === shown) return keep(name, null);
+    run(async () => {
+      const saving = save(text);
+      if (!saving) return keep(name, null);
+      const sent = { text, replaces: stored };
+      keep(name, sent);
+      show(text);
+      const answer = await orElse(saving, () => giveBack(name, text));
+      if (unsaved.get(name) === sent) keep(name, null);
+      return answer;
     });
   }
 
+  function leave() {
+    const typed = unsaved.get(name);
+    if (typed && typed.replaces === undefined) send(typed.text);
+  }
+
+  const appear = useEffectEvent(() => {
+    const typed = unsaved.get(name);
+    if (typed?.replaces === undefined) return;
+    // The last page sent it as it went, and nobody heard whether it arrived.
+    if (typed.replaces === stored) send(typed.text);
+    else keep(name, null);
+  });
   // A task can vanish from its page, and the page from its window, while somebody writes. A page that is about to
   // load again hears it in time to show what it saves; on a phone it hears only that it is gone.
   const vanish = useEffectEvent(leave);
   useEffect(() => {
+    appear();
     const onEnd = () => vanish();
     window.addEventListener("beforeunload", onEnd);
     window.addEventListener("pagehide", onEnd);
@@ -86,19 +126,23 @@ export function useDraft(
     };
   }, []);
 
-  return { text: typed ?? shown, write, leave };
+  return {
+    text: typed ?? shown,
+    write: (text: string | null) => keep(name, text === null ? null : { text }),
+    leave,
+  };
 }
 
 /** The text of a field that adds to a list: it is empty at once, and full again when adding fails. */
-export function useAddition(field: string, run: Run, add: (text: string) => Promise<ActionResult>) {
-  const { typed, write, giveBack } = useTyped(field);
+export function useAddition(name: string, run: Run, add: (text: string) => Promise<ActionResult>) {
+  const text = useTyped(name) ?? "";
   return {
-    text: typed ?? "",
-    write: (text: string) => write(text || null),
+    text,
+    write: (text: string) => keep(name, text ? { text } : null),
     add() {
-      if (!typed?.trim()) return;
-      write(null);
-      run(() => orElse(add(typed), () => giveBack(typed)));
+      if (!text.trim()) return;
+      keep(name, null);
+      run(() => orElse(add(text), () => giveBack(name, text)));
     },
   };
 }

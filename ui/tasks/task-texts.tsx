@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import { VERDICT_LABEL } from "../../server/domain/labels.ts";
 import type { ActionResult, Criterion } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
@@ -70,12 +70,20 @@ export function DoneWhen({ task, work, action: { run } }: PartProps) {
   const followed = followItems(known, items);
   if (followed !== known) setKnown(followed);
 
-  const save = (next: string[]) => {
-    const doneWhen = [...new Set(next)];
+  // Several may change at once, such as when the panel closes: each builds on the one before.
+  const latest = useRef(items);
+  useLayoutEffect(() => {
+    latest.current = items;
+  }, [items]);
+  const save = (change: (items: string[]) => string[]) => {
+    const doneWhen = [...new Set(change(latest.current))];
+    latest.current = doneWhen;
     show(doneWhen);
     return actions.updateTaskAction(task.id, { doneWhen });
   };
-  const addition = useAddition(`${task.id} done when`, run, (typed) => save([...items, typed.trim()]));
+  const addition = useAddition(`${task.id} done when`, run, (typed) =>
+    save((before) => [...before, typed.trim()]),
+  );
   const met = items.filter((item) => answerTo(item, criteria)?.verdict === "met").length;
   return (
     <>
@@ -93,7 +101,7 @@ export function DoneWhen({ task, work, action: { run } }: PartProps) {
             item={text}
             answer={criteria && (answerTo(text, criteria) ?? "none")}
             run={run}
-            save={(typed) => save(withItem(items, text, typed))}
+            save={(typed) => save((before) => withItem(before, text, typed))}
           />
         ))}
       </ul>
