@@ -36,8 +36,11 @@ test("the sidebar is as wide as it was dragged, and hides when it was dragged aw
   expect(await sidebar(page).isVisible()).toBe(false);
 
   await page.mouse.move(3, 400);
-  await sidebar(page).getByRole("link", { name: "Inbox" }).waitFor();
-  await page.mouse.move(600, 400);
+  await sidebar(page).getByRole("link", { name: "Personal" }).hover();
+  await sidebar(page).getByRole("button", { name: "Personal options" }).click();
+  await page.getByRole("menuitem", { name: "Rename" }).click();
+  expect(await sidebar(page).getByLabel("Area name").inputValue()).toBe("Personal");
+  await page.keyboard.press("Escape");
   await sidebar(page).waitFor({ state: "hidden" });
 
   const other = await page.context().newPage();

@@ -511,7 +511,11 @@ type InlineNameProps = {
 /** A name being written where it stands. */
 export function InlineName({ initial, placeholder, onSave, onCancel, className }: InlineNameProps) {
   const field = useRef<HTMLInputElement>(null);
-  useLayoutEffect(() => field.current!.select(), []);
+  useLayoutEffect(() => {
+    // Selecting alone would leave it out of sight at the end of a long list.
+    field.current!.focus();
+    field.current!.select();
+  }, []);
   const finished = useRef(false);
   const finish = (typed: string | null) => {
     // Enter takes the field away, which then loses the focus too.

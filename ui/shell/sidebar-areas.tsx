@@ -34,7 +34,8 @@ type Props = Pick<ShellData, "areas" | "projects" | "usage"> & {
   path: string;
   selection: Selection | null;
   onSelect: (selection: Selection | null) => void;
-  onMenu: (open: boolean) => void;
+  /** A menu is open, or a name being written. */
+  onBusy: (busy: boolean) => void;
 };
 
 type OpenMenu = Row & { anchor: PopoverAnchor; selected: string[] | null };
@@ -48,7 +49,7 @@ const renaming =
     list.map((item) => (item.id === id ? { ...item, name } : item));
 
 /** The areas with their projects: they are opened, named, selected and put in order here. */
-export function SidebarAreas({ usage, path, selection, onSelect, onMenu, ...stored }: Props) {
+export function SidebarAreas({ usage, path, selection, onSelect, onBusy, ...stored }: Props) {
   const t = useTranslation();
   const createProject = useNewProject();
   const { run } = useAction();
@@ -65,6 +66,8 @@ export function SidebarAreas({ usage, path, selection, onSelect, onMenu, ...stor
   const isSelected = ({ kind, id }: Row) => selection?.kind === kind && selection.ids.includes(id);
   const inSight = (kind: Row["kind"]) => idsInSight(kind, areas, projects, folded);
 
+  const isBusy = (menu ?? renamed ?? creating) !== null;
+  useEffect(() => onBusy(isBusy), [isBusy, onBusy]);
   useClearedByPressElsewhere(selection !== null, () => onSelect(null));
 
   const onRowClick = (row: Row) => (event: MouseEvent) => {
@@ -82,12 +85,8 @@ export function SidebarAreas({ usage, path, selection, onSelect, onMenu, ...stor
     const selected = isSelected(row) && selection!.ids.length > 1 ? selection!.ids : null;
     if (!selected) onSelect(null);
     setMenu({ ...row, anchor, selected });
-    onMenu(true);
   };
-  const closeMenu = () => {
-    setMenu(null);
-    onMenu(false);
-  };
+  const closeMenu = () => setMenu(null);
 
   const unfold = (areaId: string) => setFolded((all) => ({ ...all, [areaId]: false }));
   const startProject = (areaId: string) => {

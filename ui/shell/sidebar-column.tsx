@@ -30,8 +30,8 @@ import { cx } from "./ui.tsx";
 export const isPlainClick = (event: MouseEvent) => !(event.ctrlKey || event.metaKey || event.shiftKey);
 
 type ColumnProps = {
-  /** A menu opened from the column is open: it holds a column that only peeks. */
-  menuOpen: boolean;
+  /** A menu of the column is open, or a name in it being written: that holds a column that only peeks. */
+  busy: boolean;
   /** The user goes elsewhere: a link was followed, or Escape pressed. */
   onLeave: () => void;
   children: ReactNode;
@@ -41,7 +41,7 @@ type ColumnProps = {
  * The column's room: as wide as it was dragged, hidden and then peeking from the window's edge, or a drawer where
  * the window is narrow.
  */
-export function SidebarColumn({ menuOpen, onLeave, children }: ColumnProps) {
+export function SidebarColumn({ busy, onLeave, children }: ColumnProps) {
   const t = useTranslation();
   const column = useRef<HTMLElement>(null);
   const isNarrow = useIsNarrow();
@@ -82,9 +82,9 @@ export function SidebarColumn({ menuOpen, onLeave, children }: ColumnProps) {
   }, []);
 
   useEffect(() => {
-    // The pointer has left while the menu was open.
-    if (!menuOpen && !column.current?.matches(":hover")) setPeek(false);
-  }, [menuOpen]);
+    // The pointer may have left meanwhile.
+    if (!busy && !column.current?.matches(":hover")) setPeek(false);
+  }, [busy]);
 
   const onClickCapture = (event: MouseEvent) => {
     const target = event.target as Element;
@@ -103,11 +103,13 @@ export function SidebarColumn({ menuOpen, onLeave, children }: ColumnProps) {
           <DrawerLayer column={column} onClose={() => setDrawer(false)} />
         </>
       )}
-      {/* The edge and the column are one: a quick pointer is gone before the column has come. */}
+      {/* The edge and the column are one: a quick pointer is gone before the column has come. Pointer events would
+          say that the pointer leaves as soon as it drags a row. */}
+      {/* biome-ignore lint/a11y/noStaticElementInteractions: Ctrl+B shows the column too */}
       <div
         className="contents"
-        onPointerEnter={() => setPeek(hidden)}
-        onPointerLeave={() => !menuOpen && setPeek(false)}
+        onMouseEnter={() => setPeek(hidden)}
+        onMouseLeave={() => !busy && setPeek(false)}
       >
         <div className="sidebar-strip" />
         <nav

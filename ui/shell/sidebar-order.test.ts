@@ -19,7 +19,7 @@ test("dropped projects land beside their target, else last in the area", () => {
     [["d"], "1", "a", "dabc"],
     [["d"], "1", "b", "abcd"],
     [["b"], "4", null, "acdb"],
-    [["c"], "1", null, "acbd"],
+    [["c"], "1", null, null],
     [["d"], "3", null, null],
     [["a"], "1", null, "bcad"],
   ];

@@ -19,7 +19,7 @@ export function reorderIds(
 export const sameOrder = (one: readonly string[], other: readonly string[]) =>
   one.length === other.length && one.every((id, index) => id === other[index]);
 
-/** The new order of all projects when some are dropped on an area, or null when nothing changes. */
+/** The new order of all projects when some are dropped on an area, or null when they lie there like that already. */
 export function dropProjects(
   projects: readonly Project[],
   dragged: readonly string[],
@@ -27,12 +27,13 @@ export function dropProjects(
   target: Target | null,
 ): string[] | null {
   const ids = projects.map(({ id }) => id);
-  const others = projects.filter((project) => project.areaId === areaId && !dragged.includes(project.id));
-  const last = others.at(-1);
-  const beside = others.some(({ id }) => id === target?.id) ? target : last && { id: last.id, after: true };
+  const inside = projects.filter((project) => project.areaId === areaId).map(({ id }) => id);
+  const others = inside.filter((id) => !dragged.includes(id));
+  const afterLast = others.length > 0 ? { id: others.at(-1)!, after: true } : null;
+  const beside = target && others.includes(target.id) ? target : afterLast;
   const order = reorderIds(ids, dragged, beside);
-  const stay = projects.every((project) => !dragged.includes(project.id) || project.areaId === areaId);
-  return stay && sameOrder(order, ids) ? null : order;
+  const insideThen = order.filter((id) => inside.includes(id) || dragged.includes(id));
+  return sameOrder(insideThen, inside) ? null : order;
 }
 
 export type Selection = {

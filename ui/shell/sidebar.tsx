@@ -25,9 +25,9 @@ export function Sidebar({ areas, projects, counts, usage }: ShellData) {
   const t = useTranslation();
   const path = usePathname();
   const [selection, setSelection] = useState<Selection | null>(null);
-  const [menuOpen, setMenuOpen] = useState(false);
+  const [busy, setBusy] = useState(false);
   return (
-    <SidebarColumn menuOpen={menuOpen} onLeave={() => setSelection(null)}>
+    <SidebarColumn busy={busy} onLeave={() => setSelection(null)}>
       <div className="flex flex-none gap-1.5 p-2">
         <button
           type="button"
@@ -59,7 +59,7 @@ export function Sidebar({ areas, projects, counts, usage }: ShellData) {
         <SidebarAreas
           {...{ areas, projects, usage, path, selection }}
           onSelect={setSelection}
-          onMenu={setMenuOpen}
+          onBusy={setBusy}
         />
       </div>
       <div className="flex flex-none items-center gap-1 p-2">
