@@ -15,8 +15,35 @@ export const actions = new Proxy({} as Caller, {
   get:
     (_, name) =>
     (...given: unknown[]) =>
-      call(String(name), given),
+      inTurn(isId(given[0]) ? given[0] : name, () => call(String(name), given)),
 });
+
+const isId = (value: unknown) => typeof value === "number" || typeof value === "string";
+
+/** The last call about each record, until it is answered. */
+const unanswered = new Map<unknown, Promise<unknown>>();
+
+/** An answer may take long, a session's start above all. A call that waited so long arrives later all the same. */
+const LONGEST_TURN = 3_000;
+
+/** Nothing can wait in a page that is gone. */
+const pageGone = new Promise((gone) => globalThis.addEventListener?.("pagehide", gone));
+
+/**
+ * Calls about one record go one after another: the browser sends side by side, and the first of two quick saves
+ * could arrive last and be what is kept.
+ */
+function inTurn(record: unknown, send: () => Promise<unknown>): Promise<unknown> {
+  const before = unanswered.get(record);
+  const longEnough = () => new Promise((over) => setTimeout(over, LONGEST_TURN));
+  const answer = before ? Promise.race([before, longEnough(), pageGone]).then(send, send) : send();
+  unanswered.set(record, answer);
+  const forget = () => {
+    if (unanswered.get(record) === answer) unanswered.delete(record);
+  };
+  answer.then(forget, forget);
+  return answer;
+}
 
 let refreshes = 0;
 

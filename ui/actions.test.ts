@@ -1,0 +1,26 @@
+import { expect, test, vi } from "vitest";
+import { actions } from "./actions.ts";
+
+test("saves of one record arrive in the order they were made, and other records don't wait", async () => {
+  const sent: string[] = [];
+  const answers: ((answer: Response) => void)[] = [];
+  vi.stubGlobal("fetch", (path: string, { body }: { body: string }) => {
+    sent.push(path.replace("/api/actions/", "") + body);
+    return new Promise<Response>((answer) => answers.push(answer));
+  });
+  const saves = [
+    actions.updateTaskAction(7, { title: "First" }),
+    actions.updateTaskAction(7, { title: "Second" }),
+    actions.deleteTaskAction(7),
+    actions.updateTaskAction(8, { title: "Other" }),
+  ];
+  const first = ['updateTaskAction[7,{"title":"First"}]', 'updateTaskAction[8,{"title":"Other"}]'];
+  expect(sent).toEqual(first);
+
+  // A failed save holds back the next one no longer than a good one.
+  answers[0]!(Response.json({ error: "Out of space" }, { status: 500 }));
+  await expect(saves[0]).rejects.toThrow("Out of space");
+  await vi.waitFor(() => expect(sent).toEqual([...first, 'updateTaskAction[7,{"title":"Second"}]']));
+  answers[2]!(Response.json({ ok: true }));
+  await vi.waitFor(() => expect(sent.at(-1)).toBe("deleteTaskAction[7]"));
+});
