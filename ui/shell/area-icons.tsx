@@ -91,7 +91,8 @@ export function IconChooser({ area, onPick }: IconProps) {
           onKeyDown={onKeyDown}
         />
       </div>
-      <div ref={list} className="relative max-h-[204px] overflow-y-auto overscroll-contain px-1.5">
+      {/* As high with few icons as with all: the menu would move away from the pointer with each letter typed. */}
+      <div ref={list} className="relative h-[204px] overflow-y-auto overscroll-contain px-1.5">
         {query
           ? grid(found)
           : Object.entries(AREA_ICON_GROUPS).map(([group, icons]) => (

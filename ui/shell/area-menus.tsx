@@ -419,7 +419,9 @@ function MergeTargets({ targets, areas, onPick }: MergeTargetsProps) {
     <PopoverItem
       key={project.id}
       icon={<Dot color={projectColor(project, areas)} />}
-      hint={areas.find(({ id }) => id === project.areaId)?.name}
+      hint={
+        <span className="block max-w-24 truncate">{areas.find(({ id }) => id === project.areaId)?.name}</span>
+      }
       onClick={() => onPick(project)}
     >
       {project.name}
