@@ -48,7 +48,7 @@ export function ActivityRow({ activity, area, now }: RowProps) {
         {area && (
           <span className="fact about">
             <Dot color={area.color} size={6} />
-            {area.name}
+            <span className="truncate">{area.name}</span>
           </span>
         )}
       </span>

@@ -133,7 +133,7 @@ export const showLiveMarks = (linkTitle: string) =>
     },
     {
       decorations: ({ decorations }) => decorations,
-      eventHandlers: {
+      eventObservers: {
         mousedown(_, view) {
           this.pressed = true;
           const release = () => {
@@ -141,6 +141,10 @@ export const showLiveMarks = (linkTitle: string) =>
             view.dispatch({ selection: view.state.selection });
           };
           window.addEventListener("mouseup", release, { once: true });
+        },
+        // The button may have been released over the window that a link opened.
+        keydown() {
+          this.pressed = false;
         },
       },
     },

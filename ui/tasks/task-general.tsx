@@ -230,11 +230,11 @@ function Labels({ task, action: { run } }: Pick<PartProps, "task" | "action">) {
         <button
           key={label}
           type="button"
-          className="label hover:bg-hover"
+          className="label max-w-full hover:bg-hover"
           title={t("Remove label")}
           onClick={() => run(() => save(labels.filter((other) => other !== label)))}
         >
-          {label}
+          <span className="truncate">{label}</span>
         </button>
       ))}
       <AddField

@@ -64,7 +64,11 @@ export function TaskList({
   const [filter, setFilter] = useState<Filter>("all");
   const view = useRef<HTMLElement>(null);
   const { selectedKey, select, linkedKey } = useSelection();
-  const [folded, setFolded] = useState<Record<string, boolean>>({ done: true, canceled: true });
+  // Only at first: a group that folded with its last tick would take it out of reach.
+  const [folded, setFolded] = useState(() => [
+    ...["done", "canceled"],
+    ...groups.filter((group) => group.folded).map(({ id }) => id),
+  ]);
 
   const tasks = useMemo(
     () => new Map(groups.flatMap((group) => group.tasks).map((task) => [task.key, task])),
@@ -85,7 +89,6 @@ export function TaskList({
     select(null);
   }
 
-  const isFolded = ({ id, folded: starts = false }: TaskGroup) => folded[id] ?? starts;
   const sections: RowSection[] = [];
   if (schedule?.length && filter !== "tasks") {
     const now = toDateTimeStr(new Date());
@@ -101,20 +104,20 @@ export function TaskList({
     });
   }
   for (const group of filter === "activities" ? [] : shown) {
-    const name = OWN_GROUPS.has(group.id) ? t(group.name) : group.name;
+    const isFolded = folded.includes(group.id);
     sections.push({
       id: `tasks ${group.id}`,
       head: (
         <GroupHead
-          title={name}
+          title={OWN_GROUPS.has(group.id) ? t(group.name) : group.name}
           count={group.tasks.length}
           danger={group.tone === "danger"}
-          folded={isFolded(group)}
-          onFold={() => setFolded({ ...folded, [group.id]: !isFolded(group) })}
+          folded={isFolded}
+          onFold={() => setFolded(isFolded ? folded.filter((id) => id !== group.id) : [...folded, group.id])}
           add={{ ...addDefaults, ...group.add }}
         />
       ),
-      count: isFolded(group) ? 0 : group.tasks.length,
+      count: isFolded ? 0 : group.tasks.length,
       indexOf: (key) => group.tasks.findIndex((task) => task.key === key),
       row(index) {
         const task = group.tasks[index]!;

@@ -57,7 +57,7 @@ export const TaskRow = memo(function TaskRow({ task, ctx, selected, onSelect }: 
         )}
         {task.labels.slice(0, 2).map((label) => (
           <span key={label} className="label">
-            {label}
+            <span className="truncate">{label}</span>
           </span>
         ))}
       </span>
@@ -113,7 +113,7 @@ function RelatedProject({ task, ctx }: { task: Task; ctx: TaskContext }) {
   const project = ctx.projects.find(({ id }) => id === relatedProjectId);
   if (!project) return null;
   return (
-    <span className="fact about max-w-40" title={t("About this project, without being part of it")}>
+    <span className="fact about" title={t("About this project, without being part of it")}>
       <Icon name="link" size={12} />
       <span className="truncate">{project.name}</span>
     </span>
