@@ -114,6 +114,20 @@ test("quick changes build on each other while they are still being saved", async
   expect(await due.textContent()).toMatch(/^Mon .*, 14:30/);
 });
 
+test("by key, a task is opened, changed and left where it stands by then", async () => {
+  for (const title of ["Water the plants", "Feed the cat"]) await add({ title, areaId: "personal" });
+  const page = await app.open("/area/personal");
+  await row(page, "Water the plants").locator(".title").focus();
+  await press(page, "Enter", "Tab", "Tab", "Tab", "End");
+  await page.keyboard.type(" today");
+  await field(page, "Status").focus();
+  await press(page, "Enter", "Tab", "Enter");
+  await page.getByText("Backlog", { exact: true }).nth(1).waitFor();
+  await press(page, "Escape");
+  expect(await page.getByRole("complementary", { name: "Task details" }).count()).toBe(0);
+  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("Water the plants today");
+});
+
 test("the display chosen in one window shows in the others", async () => {
   const areaId = "health";
   await add({ title: "Step 10", areaId, labels: ["run", "Bike"] });

@@ -1,4 +1,4 @@
-import type { ReactNode } from "react";
+import { type ReactNode, useLayoutEffect, useRef } from "react";
 import type { TaskContext, TaskWork } from "../../server/app/data/task-context.ts";
 import { eventLine } from "../../server/domain/attention.ts";
 import type { Task } from "../../server/domain/types.ts";
@@ -33,6 +33,7 @@ export function TaskDetail({ task, ctx, onClose }: DetailProps) {
   const t = useTranslation();
   const action = useAction();
   const work = useTaskWork(task.id, ctx.version);
+  const panel = usePanelFocus();
   const parts = { task, ctx, work, action };
   const area = ctx.areas.find(({ id }) => id === task.areaId);
   const project = ctx.projects.find(({ id }) => id === task.projectId);
@@ -44,7 +45,7 @@ export function TaskDetail({ task, ctx, onClose }: DetailProps) {
   }
 
   return (
-    <aside className="panel" aria-label={t("Task details")}>
+    <aside ref={panel} tabIndex={-1} className="panel" aria-label={t("Task details")}>
       <header className="panel-head">
         {area ? <AreaMark area={area} size={16} /> : <Icon name="inbox" />}
         <span className="truncate">{area?.name ?? t("Inbox")}</span>
@@ -72,6 +73,23 @@ export function TaskDetail({ task, ctx, onClose }: DetailProps) {
       </div>
     </aside>
   );
+}
+
+/** Whoever opens the panel by key goes on in it. The focus of one that closes returns to its row or other opener. */
+function usePanelFocus() {
+  const panel = useRef<HTMLElement>(null);
+  useLayoutEffect(() => {
+    const element = panel.current!;
+    const opener = document.activeElement as HTMLElement | null;
+    if (opener?.matches(":is(button, [role='button']):focus-visible")) element.focus();
+    return () => {
+      if (!element.contains(document.activeElement)) return;
+      // In another group by now, the row is another element.
+      const row = document.querySelector<HTMLElement>(".task-row.selected > .title");
+      (row ?? opener)?.focus({ preventScroll: true });
+    };
+  }, []);
+  return panel;
 }
 
 const Step = () => <span className="text-dim">›</span>;

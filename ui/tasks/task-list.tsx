@@ -1,7 +1,7 @@
 "use client";
 
 import { useSearchParams } from "next/navigation";
-import { type ReactNode, type SetStateAction, useCallback, useMemo, useRef, useState } from "react";
+import { type ReactNode, type SetStateAction, useCallback, useMemo, useState } from "react";
 import type { TaskContext } from "../../server/app/data/task-context.ts";
 import { isOpenTask } from "../../server/domain/counts.ts";
 import { toDateTimeStr } from "../../server/domain/dates.ts";
@@ -62,7 +62,6 @@ export function TaskList({
   const { groups, schedule, ctx } = usePacked(data);
   const display = useTaskDisplay();
   const [filter, setFilter] = useState<Filter>("all");
-  const view = useRef<HTMLElement>(null);
   const { selectedKey, select, linkedKey } = useSelection();
   // Only at first: a group that folded with its last tick would take it out of reach.
   const [folded, setFolded] = useState(() => [
@@ -82,12 +81,6 @@ export function TaskList({
     const writing = "input, textarea, [contenteditable='true'], [role='dialog'], [role='alertdialog']";
     if (!(target instanceof Element && target.closest(writing))) select(null);
   });
-
-  function close() {
-    // The focus is on a button that goes with the panel.
-    view.current?.querySelector<HTMLElement>(".task-row.selected > .title")?.focus({ preventScroll: true });
-    select(null);
-  }
 
   const sections: RowSection[] = [];
   if (schedule?.length && filter !== "tasks") {
@@ -137,7 +130,7 @@ export function TaskList({
   const open = [...tasks.values()].filter(isOpenTask).length;
   return (
     <>
-      <section ref={view} className="view" aria-label={title}>
+      <section className="view" aria-label={title}>
         <header className="view-head">
           {mark ?? <Icon name={icon} />}
           <h1>{title}</h1>
@@ -177,7 +170,7 @@ export function TaskList({
           )}
         </RowSections>
       </section>
-      {selected && <TaskDetail key={selected.id} task={selected} ctx={ctx} onClose={close} />}
+      {selected && <TaskDetail key={selected.id} task={selected} ctx={ctx} onClose={() => select(null)} />}
     </>
   );
 }
