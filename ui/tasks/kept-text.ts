@@ -106,10 +106,11 @@ export function useDraft(
 
   const appear = useEffectEvent(() => {
     const typed = unsaved.get(name);
-    if (typed?.replaces === undefined) return;
-    // The last page sent it as it went, and nobody heard whether it arrived.
-    if (typed.replaces === stored) send(typed.text);
-    else keep(name, null);
+    if (!typed) return;
+    // The last page sent it as it went, and nobody heard that it arrived.
+    const arrived = (typed.replaces ?? stored) !== stored;
+    if (arrived) keep(name, null);
+    else send(typed.text);
   });
   // A task can vanish from its page, and the page from its window, while somebody writes. A page that is about to
   // load again hears it in time to show what it saves; on a phone it hears only that it is gone.
