@@ -29,16 +29,20 @@ test("a line typed after C becomes a task", async () => {
   await page.keyboard.type("Call the insurer #car");
   await page.getByRole("button", { name: "Todo" }).click();
   await page.getByRole("menuitem", { name: "In progress" }).click();
-  // After a choice the typing goes on.
+  // What is typed after a choice counts.
   await page.keyboard.type(" !1");
   await page.getByText("urgent priority, label car").waitFor();
   const task = created(page, "createTaskAction");
-  await page.keyboard.press("Enter");
+  // So does a date that is still being typed.
+  await page.getByRole("button", { name: "Due date" }).click();
+  await page.keyboard.type("14 march 2030");
+  await page.getByRole("button", { name: "Create task" }).click();
   expect(await task).toMatchObject({
     title: "Call the insurer",
     labels: ["car"],
     priority: 1,
     status: "progress",
+    dueDate: "2030-03-14",
     plannedDate: null,
   });
   await page.getByText(/^Created \w+-1$/).waitFor();

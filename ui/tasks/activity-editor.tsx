@@ -1,6 +1,6 @@
 "use client";
 
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { timeOf } from "../../server/domain/dates.ts";
 import type { Area, EventOccurrence } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
@@ -14,7 +14,7 @@ import { type ActivityValues, activityValues, endOf, isChanged, summaryOf } from
 import { Chip, dayAndTime, LengthMenu, Summary, WeeklyToggle } from "./chips.tsx";
 import { DateField } from "./date-picker.tsx";
 import { withTimeOfDay } from "./date-values.ts";
-import { EntryDialog } from "./entry-dialog.tsx";
+import { EntryDialog, goOnWith } from "./entry-dialog.tsx";
 
 type ActivityEditorProps = { areas: readonly Area[] };
 
@@ -41,9 +41,14 @@ function Editor({ areas, occurrence, onClose }: EditorProps) {
   const { run, pending } = useAction();
   const [values, setValues] = useState(() => activityValues(occurrence));
   const [deleting, setDeleting] = useState(false);
-  const change = (changes: Partial<ActivityValues>) => setValues((now) => ({ ...now, ...changes }));
+  const titleField = useRef<HTMLInputElement>(null);
   const title = values.title.trim();
   const changed = isChanged(values, occurrence);
+
+  function choose(changes: Partial<ActivityValues>, final = true) {
+    setValues((now) => ({ ...now, ...changes }));
+    if (final) goOnWith(titleField);
+  }
 
   function save() {
     // Sent twice, a change of the day would move a weekly activity twice.
@@ -85,7 +90,7 @@ function Editor({ areas, occurrence, onClose }: EditorProps) {
       width={560}
       areas={areas}
       areaId={values.areaId}
-      onArea={(areaId) => change({ areaId })}
+      onArea={(areaId) => choose({ areaId })}
       noArea={{ icon: "calendar", label: t("No area"), choice: t("No area") }}
       chevron
       aside={
@@ -99,6 +104,7 @@ function Editor({ areas, occurrence, onClose }: EditorProps) {
       onClose={onClose}
     >
       <input
+        ref={titleField}
         className="w-full px-4 pt-3 pb-4 text-fg text-view outline-none"
         // biome-ignore lint/a11y/noAutofocus: it was opened to be written in
         autoFocus
@@ -107,20 +113,23 @@ function Editor({ areas, occurrence, onClose }: EditorProps) {
         aria-label={t("Activity title")}
         placeholder={t("Activity title")}
         value={values.title}
-        onChange={(event) => change({ title: event.target.value })}
+        onChange={(event) => setValues({ ...values, title: event.target.value })}
       />
       <div className="chips">
         <DateField
           clearable={false}
           value={values.start}
-          onChange={(start) => {
+          onChange={(start, final) => {
             if (!start) return;
-            change({ start: timeOf(start) ? start : withTimeOfDay(start, timeOf(values.start) ?? "") });
+            choose(
+              { start: timeOf(start) ? start : withTimeOfDay(start, timeOf(values.start) ?? "") },
+              final,
+            );
           }}
           trigger={<Chip icon={<Icon name="calendar" size={14} />}>{dayAndTime(values.start, t)}</Chip>}
         />
-        <LengthMenu minutes={values.minutes} onChoose={(minutes) => change({ minutes })} />
-        <WeeklyToggle on={values.weekly} onChange={(weekly) => change({ weekly })} />
+        <LengthMenu minutes={values.minutes} onChoose={(minutes) => choose({ minutes })} />
+        <WeeklyToggle on={values.weekly} onChange={(weekly) => choose({ weekly })} />
       </div>
       <Summary>{summaryOf(values, occurrence.weekly, t)}</Summary>
       {deleting && (

@@ -1,6 +1,7 @@
 import {
   type ComponentProps,
   cloneElement,
+  type FocusEvent,
   type KeyboardEvent,
   type ReactElement,
   type ReactNode,
@@ -34,6 +35,7 @@ type DatePickerProps = {
 export function DatePicker({ value, withTime, onChange, onDone, children }: DatePickerProps) {
   const t = useTranslation();
   const parser = useParser();
+  const picker = useRef<HTMLDivElement>(null);
   const line = useRef<HTMLInputElement>(null);
   const timeField = useRef<HTMLInputElement>(null);
   const [typed, setTyped] = useState("");
@@ -70,9 +72,15 @@ export function DatePicker({ value, withTime, onChange, onDone, children }: Date
     event.preventDefault();
   }
 
+  /** What was typed counts when the user goes on elsewhere, but not when only the window changes. */
+  function onLineBlur({ currentTarget, relatedTarget }: FocusEvent) {
+    const isLeft = document.activeElement !== currentTarget && !picker.current?.contains(relatedTarget);
+    if (candidate && isLeft) onChange(candidate, false);
+  }
+
   const today = todayStr();
   return (
-    <div className="p-1">
+    <div ref={picker} className="p-1">
       <input
         ref={line}
         className="field"
@@ -83,6 +91,7 @@ export function DatePicker({ value, withTime, onChange, onDone, children }: Date
         value={typed}
         onChange={(event) => setTyped(event.target.value)}
         onKeyDown={onLineKey}
+        onBlur={onLineBlur}
       />
       <div className="my-1.5 h-14.5">
         {!text && (

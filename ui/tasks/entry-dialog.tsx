@@ -1,4 +1,4 @@
-import type { KeyboardEvent, ReactNode } from "react";
+import type { KeyboardEvent, ReactNode, RefObject } from "react";
 import type { Area } from "../../server/domain/types.ts";
 import { Dialog } from "../shell/dialog.tsx";
 import { AreaMark, Icon, type IconName } from "../shell/icons.tsx";
@@ -69,13 +69,25 @@ export function EntryDialog(props: EntryDialogProps) {
         <Button variant="ghost" className="ml-auto" onClick={onClose}>
           {t("Cancel")}
         </Button>
-        <Button variant="primary" disabled={finish.disabled} onClick={onFinish}>
+        <Button
+          variant="primary"
+          disabled={finish.disabled}
+          // The press ends a date being typed, whose longer chip may push this button away from the pointer.
+          onPointerDown={(event) => event.currentTarget.setPointerCapture(event.pointerId)}
+          onClick={onFinish}
+        >
           {finish.label}
           <span className="hint max-md:hidden">{FINISH_KEY}</span>
         </Button>
       </div>
     </Dialog>
   );
+}
+
+/** After a choice the user goes on with the title: more words, or Enter. */
+export function goOnWith(title: RefObject<HTMLInputElement | null>): void {
+  // Once the menu is gone: a field in it that is left sends its text.
+  queueMicrotask(() => title.current?.focus());
 }
 
 /** Whether what has the focus takes the letter itself, as a button does with a blank. */

@@ -7,7 +7,7 @@ import { useTranslation } from "../shell/language.tsx";
 import { Menu, Segmented, Switch, toast } from "../shell/ui.tsx";
 import { Chip, dayAndTime, LengthMenu, Summary, WeeklyToggle } from "./chips.tsx";
 import { DateField } from "./date-picker.tsx";
-import { EntryDialog } from "./entry-dialog.tsx";
+import { EntryDialog, goOnWith } from "./entry-dialog.tsx";
 import { MarkdownEditor } from "./markdown-editor.tsx";
 import { loadParser, type Parser, useParser } from "./parser.ts";
 import { AgentChoices } from "./quick-add-agent.tsx";
@@ -53,11 +53,9 @@ export function QuickAddDialog(props: QuickAddDialogProps) {
   const values = valuesOf(draft, read, projects);
   const label = mode === "task" ? t("New task") : t("New activity");
 
-  /** After a choice the user goes on with the line: more words, or Enter. */
   function choose(choices: Choices, final = true) {
     change({ choices: { ...draft.choices, ...choices } });
-    // Once the menu is gone: a field in it that is left sends its text.
-    if (final) queueMicrotask(() => line.current?.focus());
+    if (final) goOnWith(line);
   }
 
   function create() {
