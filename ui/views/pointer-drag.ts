@@ -71,7 +71,12 @@ export function startDrag(press: Press, drag: PointerDrag): void {
   listen("pointercancel", () => leave(null));
   listen("selectstart" as "select", (event) => event.preventDefault());
   // The button is still down: its release ends the press, and clicks no more.
-  listen("keydown", ({ key }) => key === "Escape" && end(null));
+  listen("keydown", (event) => {
+    if (event.key !== "Escape") return;
+    // It gives up the drag, not what is selected as well.
+    if (state === "dragging") event.preventDefault();
+    end(null);
+  });
 
   if (threshold === 0) move(press.nativeEvent);
 }

@@ -4,10 +4,8 @@ import { useTranslation } from "../../shell/language.tsx";
 import { cx, Dot } from "../../shell/ui.tsx";
 import { useAddOnClick } from "../view-helpers.tsx";
 import { axisLabels, daysFrom } from "./axis-labels.ts";
+import { NamesColumn } from "./names.tsx";
 import { dayAt, HOURS_FROM, type TimelineScale } from "./scale.ts";
-
-/** The names stay at the left edge while the days scroll. */
-export const NAMES = "sticky left-0 z-3 w-(--names) flex-none";
 
 type AxisProps = { scale: TimelineScale; first: number; end: number; hovered: number | null };
 
@@ -18,12 +16,9 @@ export function AxisHeader({ scrollLeft, ...axis }: AxisProps & { scrollLeft: nu
   const { top, hours, days } = axisLabels(scale, [first, end], scrollLeft, t);
   return (
     <div className="sticky top-0 z-4 flex h-11 border-line border-b bg-panel text-caption">
-      <span
-        data-names
-        className={cx(NAMES, "flex items-center truncate border-line border-r bg-panel pl-inset text-mut2")}
-      >
+      <NamesColumn className="flex items-center pr-3 pl-inset text-mut2">
         <span className="truncate">{t("Areas, projects and tasks")}</span>
-      </span>
+      </NamesColumn>
       <div data-zooms title={t("Scroll here to zoom")} className="relative flex-1 overflow-x-clip">
         <DayCells {...axis} />
         <div className="pointer-events-none absolute inset-0 whitespace-nowrap">

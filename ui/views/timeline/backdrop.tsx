@@ -1,4 +1,4 @@
-import { memo, type RefObject } from "react";
+import { memo } from "react";
 import { tint } from "../day-axis.ts";
 import { daysFrom, isWeekend } from "./axis-labels.ts";
 import { barStyle, barTrail, rightOf, spanBox } from "./bars.ts";
@@ -6,24 +6,19 @@ import { DAYS, HOURS_FROM, hourStep, type TimelineScale } from "./scale.ts";
 import type { LinkDrag } from "./use-drags.ts";
 
 type BackdropProps = {
-  ref: RefObject<HTMLDivElement | null>;
   scale: TimelineScale;
   first: number;
   end: number;
 };
 
-/** What lies under all rows: weekends, hours and the present. */
-export const Backdrop = memo(function Backdrop({ ref, scale, first, end }: BackdropProps) {
-  const { X, dayW, nowPos, gridW } = scale;
+/** What lies under all rows: weekends and hours. */
+export const Backdrop = memo(function Backdrop({ scale, first, end }: BackdropProps) {
+  const { X, dayW } = scale;
   const days = daysFrom(first, end);
   const step = hourStep(dayW);
   const hours = dayW < HOURS_FROM ? [] : daysFrom(0, 24 / step).map((index) => index * step);
   return (
-    <div
-      ref={ref}
-      className="pointer-events-none absolute inset-y-0 left-(--names) *:absolute *:inset-y-0"
-      style={{ width: gridW }}
-    >
+    <div className="pointer-events-none absolute inset-0 *:absolute *:inset-y-0">
       {days.filter(isWeekend).map((day) => (
         <span key={day} className="bg-shade" style={{ left: X(day), width: X(day + 1) - X(day) }} />
       ))}
@@ -36,12 +31,20 @@ export const Backdrop = memo(function Backdrop({ ref, scale, first, end }: Backd
           />
         )),
       )}
-      {nowPos >= 0 && nowPos <= DAYS && (
-        <span className="w-px" style={{ left: X(nowPos), background: tint("var(--accent)", 70) }} />
-      )}
     </div>
   );
 });
+
+/** Over the rows, but under their bars. */
+export function NowLine({ scale: { X, nowPos } }: { scale: TimelineScale }) {
+  if (nowPos < 0 || nowPos > DAYS) return null;
+  return (
+    <span
+      className="pointer-events-none absolute inset-y-0 z-1 w-px"
+      style={{ left: X(nowPos), background: tint("var(--accent)", 70) }}
+    />
+  );
+}
 
 type PreviewProps = { drag: LinkDrag; deadlines: boolean; scale: TimelineScale };
 
@@ -63,7 +66,7 @@ export function LinkPreview({ drag, deadlines, scale }: PreviewProps) {
     <>
       <svg
         aria-hidden="true"
-        className="pointer-events-none absolute top-0 left-(--names) z-2 size-px overflow-visible fill-none"
+        className="pointer-events-none absolute top-0 left-0 z-2 size-px overflow-visible fill-none"
       >
         <path
           d={`M${from.x} ${from.y}C${from.x + 36 * way} ${from.y} ${to.x - 36 * way} ${to.y} ${to.x} ${to.y}`}
@@ -76,7 +79,7 @@ export function LinkPreview({ drag, deadlines, scale }: PreviewProps) {
       {problem && (
         <div
           className="pointer-events-none absolute z-3 w-max max-w-75 rounded-mark border border-line2 bg-raised px-2 py-1 text-caption text-fg2 shadow-menu"
-          style={{ left: `calc(var(--names) + ${drag.x + 14}px)`, top: drag.y + 12 }}
+          style={{ left: drag.x + 14, top: drag.y + 12 }}
         >
           {problem}
         </div>

@@ -14,6 +14,8 @@ export type Box = { left: number; width: number };
 
 export const rightOf = ({ left, width }: Box) => left + width;
 
+export const placeOfRow = ({ y, h }: Pick<TaskRow, "y" | "h">) => ({ top: y, height: h });
+
 const onAxis = (position: number) => Math.max(0, Math.min(DAYS, position));
 
 export function spanBox({ s, e }: Span, { X }: TimelineScale): Box {

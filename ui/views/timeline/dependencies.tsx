@@ -58,7 +58,7 @@ export const Dependencies = memo(function Dependencies({
     <>
       <svg
         ref={svg}
-        className="pointer-events-none absolute top-0 left-(--names) z-1 size-px overflow-visible fill-none"
+        className="pointer-events-none absolute top-0 left-0 z-1 size-px overflow-visible fill-none"
       >
         <title>{t("Dependencies")}</title>
         {arrows.map((arrow) => {

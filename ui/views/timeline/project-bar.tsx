@@ -10,10 +10,10 @@ import { DAYS, type TimelineScale, textWidth } from "./scale.ts";
 import { isVisible, type Span } from "./spans.ts";
 import { OffscreenMark } from "./task-bar.tsx";
 
-type Props = { row: ProjectRow & { span: Span }; scale: TimelineScale };
+type Props = { row: ProjectRow & { span: Span }; scale: TimelineScale; isCut: boolean };
 
 /** A project from its start to its target, filled as far as it is done. */
-export function ProjectBar({ row, scale }: Props) {
+export function ProjectBar({ row, scale, isCut }: Props) {
   const t = useTranslation();
   const { project, color, started, span } = row;
   const waiting = !started && project.startDate !== null && project.startDate > scale.today;
@@ -37,7 +37,9 @@ export function ProjectBar({ row, scale }: Props) {
             className="absolute top-[7px] text-fg3"
             style={fits ? box : { left: rightOf(box) + (showsTarget ? 20 : 6) }}
           >
-            <span className={cx(fits && "sticky left-[calc(var(--names)+8px)] ml-2")}>{label}</span>
+            <span className={cx(fits && "ml-2", isCut && "sticky left-[calc(var(--names)+8px)]")}>
+              {label}
+            </span>
           </span>
         </>
       )}

@@ -31,6 +31,8 @@ type BarProps = {
   state: TaskState;
   scale: TimelineScale;
   layers: Layers;
+  /** The view begins within the bar. */
+  isCut: boolean;
   /** What it says instead while it is dragged. */
   dragText: string | null;
   isLinkTarget: boolean;
@@ -44,6 +46,7 @@ export function TaskBar({
   state,
   scale,
   layers,
+  isCut,
   dragText,
   isLinkTarget,
   onBarDrag,
@@ -65,8 +68,9 @@ export function TaskBar({
           <div
             title={`${task.key} · ${state.text}`}
             className={cx(
-              "pointer-events-auto top-1 flex h-4.5 items-center overflow-clip rounded-mark border",
+              "pointer-events-auto top-1 flex h-4.5 items-center rounded-mark border",
               look.dashed && "border-dashed",
+              isCut && "overflow-clip",
               look.text,
               onBarDrag && "cursor-grab",
               isLinkTarget && "outline-2 outline-accent",
@@ -75,7 +79,7 @@ export function TaskBar({
             onPointerDown={onBarDrag && ((press) => onBarDrag(press, row, "move"))}
           >
             {/* In view for as long as a part of the bar is. */}
-            <span className="sticky left-(--names) flex items-center gap-1 *:first:ml-1.75">
+            <span className={cx("flex items-center gap-1 *:first:ml-1.75", isCut && "sticky left-(--names)")}>
               {look.check && box.width >= 24 && <Icon name="check" size={10} strokeWidth={2.2} />}
               {place === "inside" && <span>{label}</span>}
             </span>
@@ -87,7 +91,7 @@ export function TaskBar({
                   className={cx("absolute inset-y-0 w-2 cursor-ew-resize", className)}
                   onPointerDown={(press) => onBarDrag(press, row, part)}
                 >
-                  <span className="absolute inset-y-1 left-[3px] w-0.5 rounded-full bg-mut opacity-0 group-hover/bar:opacity-100" />
+                  <span className="absolute inset-y-1 left-[3px] w-0.5 rounded-full bg-mut not-group-hover/bar:invisible" />
                 </span>
               ))}
           </div>
@@ -116,6 +120,8 @@ export function TaskBar({
               !isOpenTask(task) ? "text-dim" : span.due! < scale.nowPos ? "text-danger" : "text-mut",
             )}
             style={{ left: flag }}
+            // It lies on the handle of the bar's end.
+            onPointerDown={onLinkDrag && ((press) => onLinkDrag(press, row, "end"))}
           >
             <Icon name="flag" size={12} strokeWidth={2} />
           </span>
@@ -159,12 +165,12 @@ function LinkHandle({ className, ...rest }: HandleProps) {
   return (
     <span
       className={cx(
-        "group/handle pointer-events-auto top-1 flex h-4.5 cursor-crosshair items-center opacity-0 group-hover/bar:opacity-100",
+        "group/handle pointer-events-auto top-1 flex h-4.5 cursor-crosshair items-center",
         className,
       )}
       {...rest}
     >
-      <span className="size-2 rounded-full border-[1.5px] border-mut bg-panel group-hover/handle:scale-130 group-hover/handle:border-accent" />
+      <span className="size-2 rounded-full border-[1.5px] border-mut bg-panel not-group-hover/bar:invisible group-hover/handle:scale-130 group-hover/handle:border-accent" />
     </span>
   );
 }

@@ -22,17 +22,18 @@ import { startDrag } from "../pointer-drag.ts";
 import { SelectedTask, useSelectedTask } from "../selected-task.tsx";
 import { useTaskEdits } from "../task-edits.ts";
 import { useNow, useWidth, ViewHeader } from "../view-helpers.tsx";
-import { AxisHeader, NAMES } from "./axis-header.tsx";
+import { AxisHeader } from "./axis-header.tsx";
 import { drawnDays } from "./axis-labels.ts";
-import { Backdrop, LinkPreview } from "./backdrop.tsx";
+import { Backdrop, LinkPreview, NowLine } from "./backdrop.tsx";
 import { shiftedSpan, shiftText } from "./bar-drag.ts";
 import { Dependencies } from "./dependencies.tsx";
+import { GroupLine, TaskLine } from "./lines.tsx";
 import { changedEdges } from "./links.ts";
 import { LoadRow } from "./load-row.tsx";
-import { GroupLine, TaskLine } from "./row.tsx";
+import { GroupName, NamesColumn, TaskName } from "./names.tsx";
 import { type AreaRow, type Folding, type ProjectRow, type TaskRow, timelineRows } from "./rows.ts";
 import { dayAt, rangeTitle, ZOOMS } from "./scale.ts";
-import { projectSums, taskSpans } from "./spans.ts";
+import { projectSums, type Span, taskSpans } from "./spans.ts";
 import type { Layers } from "./task-bar.tsx";
 import { useAxis } from "./use-axis.ts";
 import { useBarDrag, useLinkDrag } from "./use-drags.ts";
@@ -115,6 +116,9 @@ export function Timeline({ data, initialKey }: TimelineProps) {
     [shownRows],
   );
   const [above, below] = [top - MARGIN, top + windowHeight + MARGIN];
+  // Its words stay in view. Every bar for which they do costs the browser a layer.
+  const isCut = (span: Span | null) =>
+    span !== null && span.s * scale.dayW < scrollLeft && span.e * scale.dayW > scrollLeft;
   const drawnRows = shownRows.filter((row) => row.y + row.h > above && row.y < below);
 
   const hoverDay = useCallback((rowId: string, day: number | null) => {
@@ -215,54 +219,69 @@ export function Timeline({ data, initialKey }: TimelineProps) {
           {isNarrow !== null && (
             <div className="flex min-h-full flex-col" style={{ width: namesW + scale.gridW }}>
               <AxisHeader {...{ scale, first, end, scrollLeft }} hovered={hover?.day ?? null} />
-              <div className="relative flex-1" style={{ minHeight: height }}>
-                <Backdrop ref={grid} {...{ scale, first, end }} />
-                <div className="absolute inset-x-0 bottom-0" style={{ top: height }}>
-                  <div data-names className={cx(NAMES, "h-full border-line border-r bg-panel")} />
-                </div>
-                {drawnRows.map((row) =>
-                  row.kind === "task" ? (
-                    <TaskLine
-                      key={row.id}
-                      row={row}
-                      state={states[row.task.id]!}
+              <div className="flex flex-1" style={{ minHeight: height }}>
+                <NamesColumn>
+                  {drawnRows.map((row) =>
+                    row.kind === "task" ? (
+                      <TaskName
+                        key={row.id}
+                        row={row}
+                        isSelected={row.task.id === selection.selected?.id}
+                        onPress={selection.toggle}
+                      />
+                    ) : (
+                      <GroupName key={row.id} row={row} onFold={fold} />
+                    ),
+                  )}
+                </NamesColumn>
+                <div ref={grid} className="relative flex-1">
+                  <Backdrop {...{ scale, first, end }} />
+                  {drawnRows.map((row) =>
+                    row.kind === "task" ? (
+                      <TaskLine
+                        key={row.id}
+                        row={row}
+                        state={states[row.task.id]!}
+                        scale={scale}
+                        layers={layers}
+                        isCut={isCut(row.span)}
+                        isSelected={row.task.id === selection.selected?.id}
+                        dragText={
+                          barDrag?.taskId === row.task.id ? shiftText(row.span, barDrag.part, from, t) : null
+                        }
+                        isLinkTarget={linkDrag?.target?.id === row.id && !linkDrag.problem}
+                        onPress={selection.toggle}
+                        onBarDrag={isNarrow ? undefined : dragBar}
+                        onLinkDrag={isNarrow ? undefined : dragLink}
+                      />
+                    ) : (
+                      <GroupLine
+                        key={row.id}
+                        row={row}
+                        scale={scale}
+                        isCut={row.kind === "proj" && isCut(row.span)}
+                        hovered={hover?.rowId === row.id ? hover.day : null}
+                        onHover={hoverDay}
+                      >
+                        {row.kind === "cap" && layers.blocks && (
+                          <LoadRow {...{ loads, dayMinutes, scale, first, end }} />
+                        )}
+                      </GroupLine>
+                    ),
+                  )}
+                  <NowLine scale={scale} />
+                  {layers.deps && layers.tasks && (
+                    <Dependencies
+                      edges={edges}
+                      rows={rowsOfTasks}
+                      top={above}
+                      bottom={below}
                       scale={scale}
-                      layers={layers}
-                      isSelected={row.task.id === selection.selected?.id}
-                      dragText={
-                        barDrag?.taskId === row.task.id ? shiftText(row.span, barDrag.part, from, t) : null
-                      }
-                      isLinkTarget={linkDrag?.target?.id === row.id && !linkDrag.problem}
-                      onPress={selection.toggle}
-                      onBarDrag={isNarrow ? undefined : dragBar}
-                      onLinkDrag={isNarrow ? undefined : dragLink}
+                      onRemove={unlink}
                     />
-                  ) : (
-                    <GroupLine
-                      key={row.id}
-                      row={row}
-                      scale={scale}
-                      hovered={hover?.rowId === row.id ? hover.day : null}
-                      onHover={hoverDay}
-                      onFold={fold}
-                    >
-                      {row.kind === "cap" && layers.blocks && (
-                        <LoadRow {...{ loads, dayMinutes, scale, first, end }} />
-                      )}
-                    </GroupLine>
-                  ),
-                )}
-                {layers.deps && layers.tasks && (
-                  <Dependencies
-                    edges={edges}
-                    rows={rowsOfTasks}
-                    top={above}
-                    bottom={below}
-                    scale={scale}
-                    onRemove={unlink}
-                  />
-                )}
-                {linkDrag && <LinkPreview drag={linkDrag} deadlines={layers.deadlines} scale={scale} />}
+                  )}
+                  {linkDrag && <LinkPreview drag={linkDrag} deadlines={layers.deadlines} scale={scale} />}
+                </div>
               </div>
             </div>
           )}

@@ -79,11 +79,17 @@ export function useAxis({ from, focus, now, zoom: firstZoom, box, boxW, namesW, 
     [box, namesW],
   );
 
-  /** Asks the page for the days around one, or around today. */
+  // Whether the days that are being loaded lie elsewhere. What still scrolls until then leads nowhere.
+  const jumps = useRef(false);
+
+  /** Asks the page for the days around one, or around today. The view stays where it is unless it gets a new edge. */
   const load = useCallback(
     (middle: string | null, edge?: Moment | null) => {
       startLoading(() => {
-        if (edge !== undefined) setEdge(edge);
+        if (edge !== undefined) {
+          jumps.current = true;
+          setEdge(edge);
+        }
         const address = new URL(location.href);
         address.searchParams.delete("from");
         if (middle) address.searchParams.set("at", middle);
@@ -128,6 +134,12 @@ export function useAxis({ from, focus, now, zoom: firstZoom, box, boxW, namesW, 
   // Where the view is on its way to. Another press of the button goes on from there.
   const goal = useRef<Moment | null>(null);
 
+  useEffect(() => {
+    if (loading || !jumps.current) return;
+    jumps.current = false;
+    goal.current = null;
+  }, [loading]);
+
   function glideTo(position: number) {
     goal.current = { from, position: clamp(position, 0, DAYS - shown) };
     const still = matchMedia("(prefers-reduced-motion: reduce)").matches;
@@ -150,16 +162,20 @@ export function useAxis({ from, focus, now, zoom: firstZoom, box, boxW, namesW, 
     },
     showToday() {
       if (hasRoomAround(scale.nowPos)) glideTo(todayPlace(scale, viewW));
-      else load(null, null);
+      else {
+        goal.current = null;
+        load(null, null);
+      }
     },
     /** The point in time under the pointer. */
     momentAt,
     onScroll() {
+      if (jumps.current) return;
       const scrolled = box.current!.scrollLeft;
       if (Math.abs(scrolled - scrollLeft) >= 1) setEdge({ from, position: scrolled / dayW });
     },
     onScrollEnd() {
-      if (!loading) goal.current = null;
+      if (!jumps.current) goal.current = null;
     },
   };
 }
