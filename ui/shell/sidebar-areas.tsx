@@ -302,7 +302,8 @@ export function SidebarAreas({ usage, path, selection, onSelect, onBusy, ...stor
   };
 
   return (
-    <div {...dropProps}>
+    // Down to the column's foot: who drags an area to the end lets go somewhere below.
+    <div className="flex-1" {...dropProps}>
       <div className="side-head">
         {hasPage("/projects") ? (
           <Link href="/projects" prefetch={false} className="row-link" title={t("All areas and projects")}>
