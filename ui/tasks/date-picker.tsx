@@ -137,7 +137,11 @@ export function DatePicker({ value, withTime, onChange, onDone, children }: Date
           )}
           {children}
           {withTime && onDone && (
-            <Button size="sm" className={cx(!children && "ml-auto")} onClick={onDone}>
+            <Button
+              size="sm"
+              className={cx(!children && "ml-auto")}
+              onClick={() => (candidate ? onChange(candidate, true) : onDone())}
+            >
               {t("Done")}
             </Button>
           )}

@@ -76,6 +76,7 @@ test("an activity starts on its typed day and hour, else on the planned day, els
   const cases: [Values, string, string][] = [
     [read("Gym", activity), "2025-03-12T09:20", "2025-03-12T10:20"],
     [read("Gym friday", activity), "2025-03-14T10:00", "2025-03-14T11:00"],
+    [read("Gym for 0 min", activity), "2025-03-12T09:20", "2025-03-12T10:20"],
     [read("Gym thursday", planned), "2025-03-13T10:00", "2025-03-13T11:00"],
     [read("Gym friday 07:00 for 2h", activity), "2025-03-14T07:00", "2025-03-14T09:00"],
     [read("Gym", planned), "2025-03-14T10:00", "2025-03-14T11:00"],

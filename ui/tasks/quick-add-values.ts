@@ -99,7 +99,7 @@ export function valuesOf(
   const agent = agentOf({ agent: doer }, project?.agent);
   const typedDate =
     read.timeOnly && planned ? withTimeOfDay(planned, timeOf(read.date) ?? "") : (read.date ?? undefined);
-  const items = itemsOf(doneWhen ?? "");
+  const minutes = read.durationMin || null;
   return {
     title: read.title || line.trim(),
     areaId: first(choices.areaId, project?.areaId, defaults.areaId),
@@ -110,11 +110,11 @@ export function valuesOf(
     due: first(choices.due, typedDate),
     planned,
     start: mode === "activity" ? startOf(choices, defaults, read, typedDate, planned, now) : null,
-    duration: choices.duration ?? read.durationMin ?? 60,
-    estimate: read.durationMin,
+    duration: choices.duration ?? minutes ?? 60,
+    estimate: minutes,
     weekly: choices.weekly ?? read.weekly,
     labels: [...new Set(read.labels)],
-    doneWhen: items,
+    doneWhen: itemsOf(doneWhen ?? ""),
     /** Null leaves it to the project. */
     doer,
     /** Null when the user does it alone. */
@@ -126,7 +126,7 @@ export function valuesOf(
       priority: read.priority !== null && choices.priority === undefined,
       due: read.date !== null && choices.due === undefined,
       project: named !== undefined && choices.projectId === undefined,
-      duration: read.durationMin !== null,
+      duration: minutes !== null,
       weekly: read.weekly,
     },
   };
