@@ -9,7 +9,7 @@ import { nextColor, projectColor } from "../../server/domain/palette.ts";
 import type { Area, Project } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction, useOptimisticList } from "./action.ts";
-import { AreaMenu, AreasMenu, InlineName, MoreButton, ProjectMenu, ProjectsMenu } from "./area-menus.tsx";
+import { AreaMenu, AreasMenu } from "./area-menus.tsx";
 import { send } from "./events.ts";
 import { AreaIconSvg, AreaPicture, Icon, ProgressRing } from "./icons.tsx";
 import { useTranslation } from "./language.tsx";
@@ -17,6 +17,8 @@ import type { PopoverAnchor } from "./layers.ts";
 import { useNewProject } from "./new-project.ts";
 import { isWithin, PageLink } from "./page-link.tsx";
 import { hasPage } from "./pages.ts";
+import { ProjectMenu, ProjectsMenu } from "./project-menus.tsx";
+import { InlineName, MoreButton } from "./row-controls.tsx";
 import { isPlainClick } from "./sidebar-column.tsx";
 import { type Row, useSidebarDrag } from "./sidebar-drag.ts";
 import {

@@ -7,10 +7,10 @@ import { projectColor } from "../../../server/domain/palette.ts";
 import type { Area, Project } from "../../../server/domain/types.ts";
 import { actions } from "../../actions.ts";
 import { useAction } from "../../shell/action.ts";
-import { InlineName, MoreButton } from "../../shell/area-menus.tsx";
 import { AreaMark, Icon, ProgressRing } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import type { PopoverAnchor } from "../../shell/layers.ts";
+import { InlineName, MoreButton } from "../../shell/row-controls.tsx";
 import { cx, IconButton } from "../../shell/ui.tsx";
 import { DateField } from "../../tasks/date-picker.tsx";
 
