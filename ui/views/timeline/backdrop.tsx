@@ -46,10 +46,19 @@ export function NowLine({ scale: { X, nowPos } }: { scale: TimelineScale }) {
   );
 }
 
-type PreviewProps = { drag: LinkDrag; deadlines: boolean; scale: TimelineScale };
+/** At most. */
+const PROBLEM_WIDTH = 300;
+
+type PreviewProps = {
+  drag: LinkDrag;
+  deadlines: boolean;
+  scale: TimelineScale;
+  /** Where the view ends on the axis. */
+  viewEnd: number;
+};
 
 /** The line from a bar's end to the pointer, or to the task that it may be dropped on. */
-export function LinkPreview({ drag, deadlines, scale }: PreviewProps) {
+export function LinkPreview({ drag, deadlines, scale, viewEnd }: PreviewProps) {
   const { row, side, target, problem } = drag;
   const way = side === "end" ? 1 : -1;
   const own = spanBox(row.span, scale);
@@ -79,7 +88,12 @@ export function LinkPreview({ drag, deadlines, scale }: PreviewProps) {
       {problem && (
         <div
           className="pointer-events-none absolute z-3 w-max max-w-75 rounded-mark border border-line2 bg-raised px-2 py-1 text-caption text-fg2 shadow-menu"
-          style={{ left: drag.x + 14, top: drag.y + 12 }}
+          style={{
+            top: drag.y + 12,
+            ...(drag.x + 14 + PROBLEM_WIDTH > viewEnd
+              ? { right: scale.gridW - drag.x + 14 }
+              : { left: drag.x + 14 }),
+          }}
         >
           {problem}
         </div>

@@ -71,12 +71,20 @@ export const Dependencies = memo(function Dependencies({
               {...{ onClick: ({ clientX: x, clientY: y }: MouseEvent) => openAt(arrow, { x, y }) }}
               aria-label={name}
               aria-disabled={!isSaved(arrow.edge)}
-              className="group/arrow pointer-events-auto cursor-pointer"
+              className="group/arrow pointer-events-auto cursor-pointer focus-visible:outline-none"
             >
               <title>{name}</title>
               <path d={line} strokeWidth="9" className="stroke-transparent" />
-              <path d={line} strokeWidth="1.2" className="stroke-ctl group-hover/arrow:stroke-mut" />
-              <path d={head} strokeWidth="1.2" className="stroke-dim group-hover/arrow:stroke-mut" />
+              <path
+                d={line}
+                strokeWidth="1.2"
+                className="stroke-ctl group-hover/arrow:stroke-mut group-focus-visible/arrow:stroke-2 group-focus-visible/arrow:stroke-accent"
+              />
+              <path
+                d={head}
+                strokeWidth="1.2"
+                className="stroke-dim group-hover/arrow:stroke-mut group-focus-visible/arrow:stroke-accent"
+              />
             </g>
           );
         })}

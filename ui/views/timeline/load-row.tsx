@@ -1,3 +1,4 @@
+import { memo } from "react";
 import { fmtDay } from "../../../server/domain/dates.ts";
 import type { DayLoads } from "../../../server/domain/timeline.ts";
 import { useTranslation } from "../../shell/language.tsx";
@@ -15,7 +16,7 @@ const hoursText = (minutes: number) =>
 const FULL = 16;
 
 /** How much of each working day is planned, and for days gone by how much was done. */
-export function LoadRow({ loads, dayMinutes, scale, first, end }: LoadProps) {
+export const LoadRow = memo(function LoadRow({ loads, dayMinutes, scale, first, end }: LoadProps) {
   const t = useTranslation();
   return daysFrom(first, end).map((position) => {
     const day = dayAt(scale.from, position);
@@ -43,4 +44,4 @@ export function LoadRow({ loads, dayMinutes, scale, first, end }: LoadProps) {
       </span>
     );
   });
-}
+});

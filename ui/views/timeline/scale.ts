@@ -92,7 +92,7 @@ export function nextMiddle(from: string, left: number, shown: number): string | 
   return axisStart(day) === from ? null : day;
 }
 
-/** The days in view, as a date or two. */
+/** So many days from the first, as a date or two. */
 export function rangeTitle(first: string, count: number, isNarrow: boolean, t: Translator): string {
   const start = parseLocal(first);
   if (count <= 1) return t.date(start, isNarrow ? "EEE d MMM" : "EEEE, d MMMM yyyy");

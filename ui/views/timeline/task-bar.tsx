@@ -31,7 +31,7 @@ type BarProps = {
   state: TaskState;
   scale: TimelineScale;
   layers: Layers;
-  /** The view begins within the bar. */
+  /** The view begins within the bar: its words stay in sight, at the cost of a layer in the browser. */
   isCut: boolean;
   /** What it says instead while it is dragged. */
   dragText: string | null;

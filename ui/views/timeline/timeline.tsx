@@ -1,42 +1,30 @@
 "use client";
 
-import {
-  type CSSProperties,
-  type PointerEvent as Press,
-  useCallback,
-  useMemo,
-  useRef,
-  useState,
-  useSyncExternalStore,
-} from "react";
+import { type CSSProperties, useCallback, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import type { TimelineData } from "../../../server/app/data/timeline.ts";
 import type { TaskEdge } from "../../../server/domain/types.ts";
 import { actions } from "../../actions.ts";
 import { useAction, useOptimisticList } from "../../shell/action.ts";
-import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { useIsNarrow } from "../../shell/narrow.ts";
 import { type Packed, usePacked } from "../../shell/packed.ts";
-import { Button, cx, IconButton, Segmented } from "../../shell/ui.tsx";
-import { startDrag } from "../pointer-drag.ts";
 import { SelectedTask, useSelectedTask } from "../selected-task.tsx";
 import { useTaskEdits } from "../task-edits.ts";
-import { useNow, useWidth, ViewHeader } from "../view-helpers.tsx";
+import { useNow, useWidth } from "../view-helpers.tsx";
 import { AxisHeader } from "./axis-header.tsx";
 import { drawnDays } from "./axis-labels.ts";
 import { Backdrop, LinkPreview, NowLine } from "./backdrop.tsx";
 import { shiftedSpan, shiftText } from "./bar-drag.ts";
 import { Dependencies } from "./dependencies.tsx";
+import { ALL_LAYERS, TimelineHeader } from "./header.tsx";
 import { GroupLine, TaskLine } from "./lines.tsx";
 import { changedEdges } from "./links.ts";
 import { LoadRow } from "./load-row.tsx";
 import { GroupName, NamesColumn, TaskName } from "./names.tsx";
 import { type AreaRow, type Folding, type ProjectRow, type TaskRow, timelineRows } from "./rows.ts";
-import { dayAt, rangeTitle, ZOOMS } from "./scale.ts";
 import { projectSums, type Span, taskSpans } from "./spans.ts";
-import type { Layers } from "./task-bar.tsx";
 import { useAxis } from "./use-axis.ts";
-import { useBarDrag, useLinkDrag } from "./use-drags.ts";
+import { startPan, useBarDrag, useLinkDrag } from "./use-drags.ts";
 
 type TimelineProps = { data: Packed<TimelineData>; initialKey: string | null };
 
@@ -116,10 +104,9 @@ export function Timeline({ data, initialKey }: TimelineProps) {
     [shownRows],
   );
   const [above, below] = [top - MARGIN, top + windowHeight + MARGIN];
-  // Its words stay in view. Every bar for which they do costs the browser a layer.
+  const drawnRows = shownRows.filter((row) => row.y + row.h > above && row.y < below);
   const isCut = (span: Span | null) =>
     span !== null && span.s * scale.dayW < scrollLeft && span.e * scale.dayW > scrollLeft;
-  const drawnRows = shownRows.filter((row) => row.y + row.h > above && row.y < below);
 
   const hoverDay = useCallback((rowId: string, day: number | null) => {
     if ("dragging" in document.documentElement.dataset) return;
@@ -136,73 +123,10 @@ export function Timeline({ data, initialKey }: TimelineProps) {
     );
   }, []);
 
-  /** The mouse moves the whole view by its empty space. */
-  function pan(press: Press) {
-    const isHeld = (press.target as Element).closest("a, button, input, [role='button'], [data-names]");
-    if (press.pointerType !== "mouse" || press.target === press.currentTarget || isHeld) return;
-    let { clientX: x, clientY: y } = press;
-    startDrag(press, {
-      cursor: "grabbing",
-      threshold: 5,
-      middle: true,
-      onMove({ clientX, clientY }) {
-        setHover(null);
-        box.current!.scrollBy({ left: x - clientX, top: y - clientY, behavior: "instant" });
-        [x, y] = [clientX, clientY];
-      },
-      onEnd() {},
-    });
-  }
-
-  const daysInView = Math.max(1, Math.round(viewW / scale.dayW));
-  const firstInView = dayAt(from, scrollLeft / scale.dayW + 0.02);
-  const zoomControl = (
-    <Segmented
-      value={String(axis.zoom)}
-      options={Object.entries(ZOOMS).map(([value, { label }]) => ({ value, label: t(label) }))}
-      onChange={(zoom) => axis.zoomTo(zoom as keyof typeof ZOOMS)}
-    />
-  );
   return (
     <div className="flex min-w-0 flex-1">
       <section className="view" aria-label={t("Timeline")}>
-        <ViewHeader
-          icon="timeline"
-          title={t("Timeline")}
-          phoneSubtitleOnly
-          subtitle={rangeTitle(firstInView, daysInView, isTight, t)}
-        >
-          <span className="flex flex-none items-center gap-0.5">
-            <IconButton label={t("Earlier")} onClick={() => axis.turn(-1)}>
-              <Icon name="chevronLeft" />
-            </IconButton>
-            <IconButton label={t("Later")} onClick={() => axis.turn(1)}>
-              <Icon name="chevronRight" />
-            </IconButton>
-            <Button className="ml-1" onClick={axis.showToday}>
-              {t("Today")}
-            </Button>
-          </span>
-          <span className="flex-1" />
-          {!isTight && <span className="max-md:hidden">{zoomControl}</span>}
-        </ViewHeader>
-        <div className="view-bar gap-1.5 overflow-x-auto [scrollbar-width:none]">
-          {isTight && zoomControl}
-          {t("Show")}
-          {LAYERS.map(({ layer, label }) => (
-            <button
-              key={layer}
-              type="button"
-              aria-pressed={layers[layer]}
-              className={cx("btn small", !layers[layer] && "border-dashed text-dim")}
-              onClick={() => setLayers((layers) => ({ ...layers, [layer]: !layers[layer] }))}
-            >
-              {t(label)}
-            </button>
-          ))}
-          <span className="flex-1" />
-          {!isTight && <span className="max-md:hidden">{t("Grouped by area")}</span>}
-        </div>
+        <TimelineHeader axis={axis} layers={layers} onLayers={setLayers} isTight={isTight} />
         <div
           ref={box}
           data-tight={isTight || undefined}
@@ -213,7 +137,7 @@ export function Timeline({ data, initialKey }: TimelineProps) {
             axis.onScroll();
           }}
           onScrollEnd={axis.onScrollEnd}
-          onPointerDown={pan}
+          onPointerDown={(press) => startPan(press, () => setHover(null))}
         >
           {/* The server doesn't know how wide the window is, so it draws none. */}
           {isNarrow !== null && (
@@ -280,7 +204,14 @@ export function Timeline({ data, initialKey }: TimelineProps) {
                       onRemove={unlink}
                     />
                   )}
-                  {linkDrag && <LinkPreview drag={linkDrag} deadlines={layers.deadlines} scale={scale} />}
+                  {linkDrag && (
+                    <LinkPreview
+                      drag={linkDrag}
+                      deadlines={layers.deadlines}
+                      scale={scale}
+                      viewEnd={scrollLeft + viewW}
+                    />
+                  )}
                 </div>
               </div>
             </div>
@@ -291,16 +222,6 @@ export function Timeline({ data, initialKey }: TimelineProps) {
     </div>
   );
 }
-
-const LAYERS = [
-  { layer: "tasks", label: "Tasks" },
-  { layer: "sessions", label: "Sessions" },
-  { layer: "blocks", label: "Time blocks" },
-  { layer: "deadlines", label: "Deadlines" },
-  { layer: "deps", label: "Dependencies" },
-] as const;
-
-const ALL_LAYERS: Layers = { tasks: true, sessions: true, blocks: true, deadlines: true, deps: true };
 
 function listenResize(changed: () => void) {
   window.addEventListener("resize", changed);

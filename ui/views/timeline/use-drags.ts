@@ -10,6 +10,26 @@ import type { TaskRow, TimelineRow } from "./rows.ts";
 import { daysBetween, type Moment } from "./scale.ts";
 import type { LinkSide } from "./task-bar.tsx";
 
+/** The mouse moves the whole view by its empty space. */
+export function startPan(press: Press<HTMLElement>, onMove: () => void) {
+  const box = press.currentTarget;
+  const isHeld = (press.target as Element).closest("a, button, input, [role='button'], [data-names]");
+  // The box itself is pressed by its scroll bars.
+  if (press.pointerType !== "mouse" || press.target === box || isHeld) return;
+  let { clientX: x, clientY: y } = press;
+  startDrag(press, {
+    cursor: "grabbing",
+    threshold: 5,
+    middle: true,
+    onMove({ clientX, clientY }) {
+      onMove();
+      box.scrollBy({ left: x - clientX, top: y - clientY, behavior: "instant" });
+      [x, y] = [clientX, clientY];
+    },
+    onEnd() {},
+  });
+}
+
 export type BarDrag = { taskId: number; part: BarPart; days: number };
 
 /** Moves tasks by their bars, and changes when they start and are due by the bars' ends. */
