@@ -36,14 +36,14 @@ function Columns({ mark, name, area, progress, track, date, health }: ColumnsPro
       <span className="w-3 flex-none">{mark}</span>
       <span className="min-w-0 flex-1 truncate text-fg2">{name}</span>
       <span className="fact hidden w-28 flex-none @min-[48rem]/view:flex">{area}</span>
-      <span className="flex flex-none items-center gap-2 text-caption text-mut @md/view:w-36">
+      <span className="flex w-15.5 flex-none items-center gap-2 text-caption text-mut @md/view:w-40">
         {progress}
       </span>
       <span className="relative hidden h-full flex-[1.4] @min-[72rem]/view:block" aria-hidden="true">
         {track}
       </span>
-      <span className="flex-none text-caption text-mut @md/view:w-40">{date}</span>
-      <span className="flex-none text-right text-caption @md/view:w-16">{health}</span>
+      <span className="w-18 flex-none whitespace-nowrap text-caption text-mut @md/view:w-40">{date}</span>
+      <span className="w-15 flex-none text-right text-caption">{health}</span>
     </>
   );
 }
@@ -59,7 +59,7 @@ export function TargetRow({ target, areas }: { target: ProjectTarget; areas: Are
     <Link
       href={`/project/${id}`}
       prefetch={false}
-      className="flex items-center gap-4 border-line border-b px-inset hover:bg-hover focus-visible:-outline-offset-2"
+      className="flex items-center gap-3 border-line border-b px-inset hover:bg-hover focus-visible:-outline-offset-2"
       style={{ height: TARGET_HEIGHT }}
     >
       <Columns
@@ -75,7 +75,7 @@ export function TargetRow({ target, areas }: { target: ProjectTarget; areas: Are
         }
         progress={
           <>
-            <span className="gauge w-[90px] @max-md/view:hidden">
+            <span className="gauge w-[90px] flex-none @max-md/view:hidden">
               <span style={{ width: `${(100 * done) / (total || 1)}%`, background: color }} />
             </span>
             <span className="whitespace-nowrap">{total > 0 ? `${done}/${total}` : t("No tasks")}</span>
@@ -119,7 +119,7 @@ export function TargetMonths({ today }: { today: string }) {
     </span>
   ));
   return (
-    <span className="pointer-events-none absolute inset-0 hidden items-center gap-4 px-inset @min-[72rem]/view:flex">
+    <span className="pointer-events-none absolute inset-0 hidden items-center gap-3 px-inset @min-[72rem]/view:flex">
       <Columns track={marks} />
     </span>
   );
@@ -130,16 +130,12 @@ export function DayTarget({ target, areas }: { target: ProjectTarget; areas: Are
   const t = useTranslation();
   const { id, name, done, total } = target;
   return (
-    <Link
-      href={`/project/${id}`}
-      prefetch={false}
-      className="task-row gap-2.5 focus-visible:-outline-offset-2"
-    >
+    <Link href={`/project/${id}`} prefetch={false} className="task-row gap-3 focus-visible:-outline-offset-2">
       <Diamond color={projectColor(target, areas)} size={12} />
       <span className="min-w-0 flex-1 truncate">
         {name} <span className="text-mut">{t("target date")}</span>
       </span>
-      <span className="pr-2 text-caption text-mut">{t("{0} of {1} tasks done", [done, total])}</span>
+      <span className="pr-1.75 text-caption text-mut">{t("{0} of {1} tasks done", [done, total])}</span>
     </Link>
   );
 }

@@ -163,13 +163,15 @@ function DayActivity({ activity, ctx }: { activity: EventOccurrence; ctx: TaskCo
   const area = ctx.areas.find(({ id }) => id === areaId);
   return (
     <button type="button" className="task-row w-full" onClick={() => openActivity(activity)}>
-      <Icon name="calendar" size={14} className="text-mut2" />
+      <span className="mark">
+        <Icon name="calendar" size={14} />
+      </span>
       <span className="when w-auto min-w-22">{`${fmtTime(start)}–${fmtTime(end)}`}</span>
       <span className="grid w-7 place-items-center">
         <Dot color={areaColor(ctx.areas, areaId)} size={8} />
       </span>
       <span className="title flex items-center">{title}</span>
-      <span className="facts">{area && <span className="fact about">{area.name}</span>}</span>
+      <span className="facts pr-1.75">{area && <span className="fact about">{area.name}</span>}</span>
     </button>
   );
 }
