@@ -9,8 +9,8 @@ import { type App, startApp } from "./app.ts";
 const now = new Date();
 const first = new Date(now.getFullYear(), now.getMonth() + 1, 8);
 const month = `${first.getFullYear()}-${String(first.getMonth() + 1).padStart(2, "0")}`;
-const monday = `${month}-08`;
-const later = addDaysStr(monday, 2);
+const early = `${month}-08`;
+const later = addDaysStr(early, 2);
 
 let app: App;
 let page: Page;
@@ -44,20 +44,20 @@ test("a task is dragged onto a day, onto its deadline flag, and back among those
   // With it the list is there all the time. Otherwise it comes with the drag, and the days make room for it.
   await add("Notes");
   await open();
-  await drag(list().getByTitle("Slides"), day(monday));
+  await drag(list().getByTitle("Slides"), day(early));
   await page.mouse.up();
   await page.getByText(/^Planned \S+ for/).waitFor();
-  await chip(monday, "Slides").waitFor();
+  await chip(early, "Slides").waitFor();
   expect(await list().getByTitle("Slides").count()).toBe(0);
 
-  await drag(chip(monday, "Slides"), day(later));
+  await drag(chip(early, "Slides"), day(later));
   const flag = page.getByTitle("Drop here to make it the due date");
   await flag.hover();
   await page.mouse.up();
   await page.getByText("is now due").waitFor();
   expect(await chip(later, "Slides").count()).toBe(1);
 
-  await drag(chip(later, "Slides"), day(monday));
+  await drag(chip(later, "Slides"), day(early));
   expect(await flag.count()).toBe(0);
   await drag(chip(later, "Slides"), list().getByText("Drop here to remove the date"));
   await page.mouse.up();
@@ -66,16 +66,16 @@ test("a task is dragged onto a day, onto its deadline flag, and back among those
 });
 
 test("a chip's menu moves a deadline with its time, and deletes only when asked twice", async () => {
-  await add("Invoice", { dueDate: `${monday}T14:30` });
+  await add("Invoice", { dueDate: `${early}T14:30` });
   await open();
   const menu = page.getByRole("menu");
-  await chip(monday, "Invoice").click();
+  await chip(early, "Invoice").click();
   await menu.getByRole("menuitem", { name: "Change date" }).click();
   await menu.getByRole("textbox", { name: "Type a date" }).fill(`${later} 09:15`);
   await page.keyboard.press("Enter");
   await chip(later, "Invoice").getByText("09:15").waitFor();
 
-  await chip(later, "Invoice").press("Enter");
+  await page.keyboard.press("Enter");
   await menu.getByRole("menuitem", { name: "Delete task" }).click();
   await page.keyboard.press("Escape");
   expect(await menu.count()).toBe(0);
@@ -87,7 +87,7 @@ test("a chip's menu moves a deadline with its time, and deletes only when asked 
 });
 
 test("a full day shows the rest on demand, and a filter takes its chips away", async () => {
-  const crowded = addDaysStr(monday, 4);
+  const crowded = addDaysStr(early, 4);
   for (const number of [1, 2, 3, 4, 5]) await add(`Errand ${number}`, { plannedDate: crowded });
   await open();
   await day(crowded).getByRole("button", { name: "+2 more" }).click();

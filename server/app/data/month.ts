@@ -1,6 +1,6 @@
 import { monthsFrom } from "../../../ui/tasks/date-values.ts";
 import { isOpenTask } from "../../domain/counts.ts";
-import { addDaysStr, dateOnly, dayDiff, mondayOf, parseLocal, toDateStr } from "../../domain/dates.ts";
+import { addDaysStr, dateOnly, dayDiff, isDay, mondayOf, parseLocal, toDateStr } from "../../domain/dates.ts";
 import type { Translator } from "../../domain/translate.ts";
 import type { EventOccurrence, Task } from "../../domain/types.ts";
 import { byReadiness } from "./planning-pages.ts";
@@ -28,8 +28,7 @@ export type MonthData = {
 };
 
 /** The month that an address names. */
-export const monthOf = (value: string | null): string | null =>
-  value && /^\d{4}-(0[1-9]|1[0-2])$/.test(value) ? value : null;
+export const monthOf = (value: string | null): string | null => (isDay(`${value}-01`) ? value : null);
 
 /** The first and the last day of a month. */
 const bounds = (month: string) => [`${month}-01`, addDaysStr(monthsFrom(month, 1), -1)] as const;

@@ -1,5 +1,5 @@
 import Link from "next/link";
-import { type ReactNode, useRef } from "react";
+import { type ReactNode, type RefObject, useLayoutEffect, useRef } from "react";
 import { dateOnly, fmtTime } from "../../../server/domain/dates.ts";
 import { projectColor } from "../../../server/domain/palette.ts";
 import type { Task } from "../../../server/domain/types.ts";
@@ -18,11 +18,14 @@ export type ChipContext = {
   places: Places;
   today: string;
   selectedId: number | undefined;
+  /** The task whose date was changed last. */
+  movedId: RefObject<number | null>;
   drag: MonthDrag;
   actions: ChipActions;
 };
 
 const LOOK = "flex h-5.5 w-full min-w-0 flex-none items-center gap-1.25 rounded-mark px-1.25 text-code";
+const TIME = "tabular-nums @max-[72px]/day:hidden";
 const FRAMED = "border border-line2 bg-panel text-fg2 hover:bg-hover";
 
 export function Chip({ chip, ctx }: { chip: MonthChip; ctx: ChipContext }) {
@@ -38,7 +41,7 @@ export function Chip({ chip, ctx }: { chip: MonthChip; ctx: ChipContext }) {
         onClick={() => openActivity(activity)}
       >
         <Dot color={areaColor(areas, activity.areaId)} size={6} />
-        <span className="tabular-nums @max-xl/view:hidden">{fmtTime(activity.start)}</span>
+        <span className={TIME}>{fmtTime(activity.start)}</span>
         <span className="truncate">{activity.title}</span>
       </button>
     );
@@ -82,7 +85,7 @@ function DatedTask({ chip, ctx }: { chip: TaskChip; ctx: ChipContext }) {
       )}
     >
       <Icon name={icon[kind]} size={11} strokeWidth={2} />
-      {time && <span className="tabular-nums @max-xl/view:hidden">{time}</span>}
+      {time && <span className={TIME}>{time}</span>}
       <span className="truncate">{task.title}</span>
     </MenuButton>
   );
@@ -100,7 +103,13 @@ type MenuButtonProps = Partial<ReturnType<MonthDrag["source"]>> & {
 export function MenuButton({ task, kind, ctx, className, children, ...source }: MenuButtonProps) {
   const element = useRef<HTMLDivElement>(null);
   const { anchor, close, trigger } = usePopover();
-  const chosen = anchor !== null || (kind !== "none" && task.id === ctx.selectedId);
+  const { movedId, selectedId } = ctx;
+  useLayoutEffect(() => {
+    // With its new date the task is another element, where the keyboard goes on.
+    const isLost = movedId.current === task.id && document.activeElement === document.body;
+    if (isLost) element.current!.focus({ preventScroll: true });
+  }, [movedId, task.id]);
+  const chosen = anchor !== null || (kind !== "none" && task.id === selectedId);
   return (
     <>
       <div

@@ -20,9 +20,8 @@ type DayProps = {
   fitting: number;
   expanded: boolean;
   onExpand: (day: string | null) => void;
-  /** Where there is room for more of the day: up from its lower edge, to the left from its right one. */
-  up: boolean;
-  left: boolean;
+  /** Where all of the day unfolds: up or down, over so many days that way and so many to the right. */
+  room: { up: boolean; rows: number; columns: number };
   ctx: ChipContext;
 };
 
@@ -40,7 +39,7 @@ export function DayCell(props: DayProps) {
       role="group"
       aria-label={name}
       className={cx(
-        "group/day relative flex min-h-0 min-w-0 flex-col gap-0.75 border-line border-t border-l px-1 py-1",
+        "group/day @container/day relative flex min-h-0 min-w-0 flex-col gap-0.75 border-line border-t border-l px-1 py-1",
         over ? "drop-into" : day === ctx.today ? "bg-hover" : !day.startsWith(month) && "bg-shade",
         expanded && "z-3",
       )}
@@ -61,12 +60,12 @@ export function DayCell(props: DayProps) {
             {...DUE_FLAG}
             title={t("Drop here to make it the due date")}
             className={cx(
-              "flex h-5 items-center gap-1 rounded-mark border border-line2 bg-raised px-1.5 text-tiny",
+              "flex h-5 min-w-0 items-center gap-1 rounded-mark border border-line2 bg-raised px-1.5 text-tiny",
               over.toDue && "border-accent-line text-accent",
             )}
           >
             <Icon name="flag" size={10} strokeWidth={2} />
-            {t("Due")}
+            <span className="truncate @max-[72px]/day:hidden">{t("Due")}</span>
           </span>
         )}
       </div>
@@ -96,9 +95,9 @@ function DayNumber({ day, month, ctx: { today } }: DayProps) {
       href={`/calendar/week?w=${day}`}
       title={t("Open this week")}
       className={cx(
-        "grid h-5 min-w-5 place-items-center whitespace-nowrap rounded-full px-1 text-caption hover:underline",
+        "h-5 flex-none rounded-full px-1 text-caption leading-5 hover:underline",
         day === today
-          ? "bg-accent font-medium text-on-accent"
+          ? "min-w-5 bg-accent text-center font-medium text-on-accent"
           : !day.startsWith(month)
             ? "text-dim"
             : day < today
@@ -112,23 +111,30 @@ function DayNumber({ day, month, ctx: { today } }: DayProps) {
 }
 
 /** All of a day's chips, over the days around it. */
-function WholeDay({ name, day, chips, onExpand, up, left, ctx }: DayProps & { name: string }) {
+function WholeDay({ name, day, chips, onExpand, room, ctx }: DayProps & { name: string }) {
   const t = useTranslation();
   const panel = useRef<HTMLDivElement>(null);
+  const width = "max(100% + 2px, 240px)";
   const close = () => onExpand(null);
-  useLayer({ panel }, close);
+  useLayer({ panel }, (cause) => {
+    if (cause === "press" || cause === "escape") close();
+  });
   return (
     <div
       ref={panel}
       role="dialog"
       aria-label={name}
       className={cx(
-        "absolute grid max-h-80 w-[calc(100%+2px)] min-w-60 grid-cols-1 content-start gap-0.75 overflow-y-auto rounded-card border border-line2 bg-raised p-1.5 shadow-menu",
-        up ? "-bottom-px" : "-top-px",
-        left ? "-right-px" : "-left-px",
+        "@container/day absolute grid grid-cols-1 content-start gap-0.75 overflow-y-auto rounded-card border border-line2 bg-raised p-1.5 shadow-menu",
+        room.up ? "-bottom-px" : "-top-px",
         // A day under it may be where the chip is to go.
         ctx.drag.dragged && "pointer-events-none opacity-30",
       )}
+      style={{
+        width,
+        left: `min(-1px, ${room.columns * 100}% - ${width})`,
+        maxHeight: `min(320px, ${room.rows * 100}%)`,
+      }}
     >
       <header className="flex h-6 items-center gap-1 pl-1">
         <span className="flex-1 font-medium text-control text-fg">

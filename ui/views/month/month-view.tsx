@@ -10,7 +10,7 @@ import { useTranslation } from "../../shell/language.tsx";
 import { type Packed, usePacked } from "../../shell/packed.ts";
 import { cx, Dot } from "../../shell/ui.tsx";
 import { SelectedTask, useSelectedTask } from "../selected-task.tsx";
-import { useTaskEdits } from "../task-edits.ts";
+import { type TaskEdit, useTaskEdits } from "../task-edits.ts";
 import { PeriodNav, useWidth, ViewHeader, ViewSwitch } from "../view-helpers.tsx";
 import { WEEKDAYS } from "../week/explained.ts";
 import type { ChipContext } from "./chip.tsx";
@@ -59,10 +59,16 @@ export function MonthView({ data, initialKey }: MonthProps) {
   );
   const listed = tasks.filter((task) => !task.dueDate && !task.plannedDate && isOpenTask(task));
 
+  const movedId = useRef<number | null>(null);
+  function change(task: Task, edit: TaskEdit, message: string) {
+    movedId.current = task.id;
+    save(task, edit, message);
+  }
+
   function move(task: Task, kind: DateKind, day: string, how: { toDue?: boolean; time?: string }) {
     const edit = movedTo(task, kind, day, how);
     const message = edit.dueDate ? "{0} is now due {1}" : "Planned {0} for {1}";
-    save(task, edit, t(message, [task.key, fmtDay(day, t.language)]));
+    change(task, edit, t(message, [task.key, fmtDay(day, t.language)]));
   }
 
   function removeDate(task: Task, kind: "due" | "plan") {
@@ -74,7 +80,7 @@ export function MonthView({ data, initialKey }: MonthProps) {
         : kind === "due"
           ? "Removed the due date of {0}"
           : "Removed the planned date of {0}";
-    save(task, edit, t(message, [task.key]));
+    change(task, edit, t(message, [task.key]));
   }
 
   const drag = useMonthDrag(tasks, {
@@ -91,7 +97,7 @@ export function MonthView({ data, initialKey }: MonthProps) {
       remove(task, t("Deleted {0}", [task.key]));
     },
   };
-  const chipContext: ChipContext = { places: ctx, today, selectedId: selected?.id, drag, actions };
+  const chipContext: ChipContext = { places: ctx, today, selectedId: selected?.id, movedId, drag, actions };
 
   const removesDate = drag.dragged !== null && drag.dragged.kind !== "none";
   return (
@@ -117,7 +123,7 @@ export function MonthView({ data, initialKey }: MonthProps) {
           <span
             title={summary.text}
             className={cx(
-              "min-w-0 flex-1 truncate text-right max-sm:hidden",
+              "min-w-0 flex-1 truncate text-right max-sm:hidden @max-xl/view:hidden",
               summary.danger && "text-danger",
             )}
           >
@@ -136,20 +142,23 @@ export function MonthView({ data, initialKey }: MonthProps) {
           className="-ml-px grid min-h-0 flex-1 grid-cols-7"
           style={{ gridTemplateRows: `repeat(${weeks}, minmax(0, 1fr))` }}
         >
-          {days.map((day, index) => (
-            <DayCell
-              key={day}
-              day={day}
-              month={month.month}
-              chips={(chips.get(day) ?? []).filter(({ filter }) => !hidden.includes(filter))}
-              fitting={fitting}
-              expanded={day === expanded}
-              onExpand={setExpanded}
-              up={Math.floor(index / 7) >= weeks / 2}
-              left={index % 7 === 6}
-              ctx={chipContext}
-            />
-          ))}
+          {days.map((day, index) => {
+            const week = Math.floor(index / 7);
+            const up = week >= weeks / 2;
+            return (
+              <DayCell
+                key={day}
+                day={day}
+                month={month.month}
+                chips={(chips.get(day) ?? []).filter(({ filter }) => !hidden.includes(filter))}
+                fitting={fitting}
+                expanded={day === expanded}
+                onExpand={setExpanded}
+                room={{ up, rows: up ? week + 1 : weeks - week, columns: 7 - (index % 7) }}
+                ctx={chipContext}
+              />
+            );
+          })}
         </div>
       </section>
       <div className={cx("relative flex flex-none", selected && "md:min-w-70 md:flex-[0_1_auto]")}>

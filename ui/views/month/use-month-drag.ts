@@ -45,6 +45,9 @@ export function useMonthDrag(tasks: readonly Task[], { onDay, onList }: Drops) {
   }
 
   function drop(event: DragEvent, land: (task: Task, kind: DateKind) => void) {
+    event.preventDefault();
+    // Also for what can't land here: nobody tells this window when another one's drag is over.
+    end();
     let grip: typeof dragged;
     try {
       grip = JSON.parse(event.dataTransfer.getData(TYPE));
@@ -52,10 +55,7 @@ export function useMonthDrag(tasks: readonly Task[], { onDay, onList }: Drops) {
       return;
     }
     const task = tasks.find(({ key }) => key === grip?.key);
-    if (!task || !grip) return;
-    event.preventDefault();
-    end();
-    land(task, grip.kind);
+    if (task && grip) land(task, grip.kind);
   }
 
   return {
