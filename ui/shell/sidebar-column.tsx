@@ -100,7 +100,7 @@ export function SidebarColumn({ busy, onLeave, children }: ColumnProps) {
           {/* biome-ignore lint/a11y/noStaticElementInteractions: Escape closes the drawer too */}
           {/* biome-ignore lint/a11y/useKeyWithClickEvents: as above */}
           <div className="scrim" style={{ zIndex: LAYER.drawer }} onClick={() => setDrawer(false)} />
-          <DrawerLayer column={column} onClose={() => setDrawer(false)} />
+          <DrawerLayer column={column} onClose={leave} />
         </>
       )}
       {/* The edge and the column are one: a quick pointer is gone before the column has come. Pointer events would
