@@ -15,20 +15,19 @@ type Drafts = {
   failed: Draft[];
 };
 
-/** They outlive a reload, such as the one after an update of the planner. */
+/** They outlive their page, such as one that loads again after an update of the planner. */
 export function useDrafts() {
   const [{ open, failed }, setDrafts] = useState<Drafts>({ failed: [] });
   const waits = !open && failed.length > 0;
 
   const keep = useEffectEvent(() => {
     const begun = [open, ...failed].filter((draft) => draft && isBegun(draft));
-    if (begun.length > 0) sessionStorage.setItem(KEY, JSON.stringify(begun));
+    sessionStorage.setItem(KEY, JSON.stringify(begun));
   });
   useEffect(() => {
     const kept = sessionStorage.getItem(KEY);
     sessionStorage.removeItem(KEY);
-    const [navigation] = performance.getEntriesByType("navigation") as PerformanceNavigationTiming[];
-    if (kept && navigation?.type === "reload") setDrafts({ failed: JSON.parse(kept) });
+    if (kept) setDrafts({ failed: JSON.parse(kept) });
     const onHide = () => keep();
     window.addEventListener("pagehide", onHide);
     return () => window.removeEventListener("pagehide", onHide);
