@@ -71,12 +71,7 @@ export function startDrag(press: Press, drag: PointerDrag): void {
   listen("pointercancel", () => leave(null));
   listen("selectstart" as "select", (event) => event.preventDefault());
   // The button is still down: its release ends the press, and clicks no more.
-  listen("keydown", (event) => {
-    if (event.key !== "Escape") return;
-    // It gives up the drag, not what is selected as well.
-    if (state === "dragging") event.preventDefault();
-    end(null);
-  });
+  listen("keydown", ({ key }) => key === "Escape" && end(null));
 
   if (threshold === 0) move(press.nativeEvent);
 }
