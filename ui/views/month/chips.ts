@@ -1,4 +1,3 @@
-import type { MonthData } from "../../../server/app/data/month.ts";
 import { dateOnly, timeOf } from "../../../server/domain/dates.ts";
 import type { EventOccurrence, Project, Task } from "../../../server/domain/types.ts";
 import { isOverdue } from "../task-look.ts";
@@ -29,7 +28,7 @@ export function chipsByDay(
   tasks: readonly Task[],
   events: readonly EventOccurrence[],
   projects: readonly Project[],
-  now: MonthData["now"],
+  now: string,
 ): Map<string, MonthChip[]> {
   const days = new Map<string, MonthChip[]>();
   const add = (day: string, chip: MonthChip) => {
