@@ -60,7 +60,7 @@ export function PeriodNav({ unit, prev, next, today }: PeriodProps) {
       <Link prefetch={false} className="icon-btn" href={next} title={after} aria-label={after}>
         <Icon name="chevronRight" />
       </Link>
-      <Link prefetch={false} className="btn ml-1" href={today}>
+      <Link prefetch={false} className="btn ml-1 @max-xs/view:hidden" href={today}>
         {t("Today")}
       </Link>
     </span>

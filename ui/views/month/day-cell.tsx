@@ -79,7 +79,8 @@ export function DayCell(props: DayProps) {
           className="h-5.5 flex-none truncate rounded-mark px-1.25 text-code text-mut hover:bg-hover hover:text-fg2"
           onClick={() => onExpand(day)}
         >
-          {`+${chips.length - shown} ${t("more")}`}
+          {`+${chips.length - shown} `}
+          <span className="@max-[56px]/day:sr-only">{t("more")}</span>
         </button>
       )}
       {expanded && <WholeDay name={name} {...props} />}

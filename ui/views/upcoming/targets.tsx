@@ -36,14 +36,14 @@ function Columns({ mark, name, area, progress, track, date, health }: ColumnsPro
       <span className="w-3 flex-none">{mark}</span>
       <span className="min-w-0 flex-1 truncate text-fg2">{name}</span>
       <span className="fact hidden w-28 flex-none @min-[48rem]/view:flex">{area}</span>
-      <span className="flex w-15.5 flex-none items-center gap-2 text-caption text-mut @md/view:w-40">
+      <span className="flex w-15.5 flex-none items-center gap-2 text-caption text-mut @max-xs/view:hidden @md/view:w-40">
         {progress}
       </span>
       <span className="relative hidden h-full flex-[1.4] @min-[72rem]/view:block" aria-hidden="true">
         {track}
       </span>
       <span className="w-18 flex-none whitespace-nowrap text-caption text-mut @md/view:w-40">{date}</span>
-      <span className="w-15 flex-none text-right text-caption">{health}</span>
+      <span className="w-15 flex-none text-right text-caption @max-xs/view:hidden">{health}</span>
     </>
   );
 }

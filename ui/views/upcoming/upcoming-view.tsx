@@ -103,14 +103,16 @@ export function UpcomingView({
       <section className="view" aria-label={t("Upcoming")}>
         <ViewHeader icon="clock" title={t("Upcoming")} subtitle={t("Next {0} days", [DAYS_AHEAD])}>
           <span className="flex-1" />
-          <Segmented
-            value={filter}
-            onChange={setFilter}
-            options={[
-              { value: "all", label: t("Everything") },
-              { value: "due", label: t("Deadlines only") },
-            ]}
-          />
+          <span className="flex-none @max-xs/view:hidden">
+            <Segmented
+              value={filter}
+              onChange={setFilter}
+              options={[
+                { value: "all", label: t("Everything") },
+                { value: "due", label: t("Deadlines only") },
+              ]}
+            />
+          </span>
         </ViewHeader>
         <RowSections sections={sections}>
           {days.length === 0 && targets.length > 0 && <p className="px-inset py-4 text-mut">{onlyTargets}</p>}
