@@ -12,6 +12,8 @@ const config: NextConfig = {
   skipTrailingSlashRedirect: true,
   poweredByHeader: false,
   devIndicators: false,
+  // Every open page asks for the state every few seconds.
+  logging: { incomingRequests: { ignore: [/^\/api\/state/] } },
   // Written into the pages and the server alike, so that a page left open over an update is told apart.
   env: { TAVRENLY_BUILD: randomUUID() },
 };

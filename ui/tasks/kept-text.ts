@@ -117,7 +117,14 @@ export function useDraft(
   const vanish = useEffectEvent(leave);
   useEffect(() => {
     appear();
-    const onEnd = () => vanish();
+    const onEnd = () => {
+      try {
+        vanish();
+      } catch {
+        // The framework may leave the page while it renders, when React takes no calls. The page still hears that
+        // it is gone.
+      }
+    };
     window.addEventListener("beforeunload", onEnd);
     window.addEventListener("pagehide", onEnd);
     return () => {
