@@ -117,7 +117,7 @@ test("the wheel zooms around the day under the pointer, also where the axis has 
 
   await page.getByRole("button", { name: "Quarter" }).click();
   for (let press = 0; press < 6; press++) await page.getByRole("button", { name: "Later" }).click();
-  const far = page.getByTitle(`New task on ${fmtDay(day(400))}`, { exact: true });
+  const far = page.getByTitle(`New task on ${fmtDay(day(480))}`, { exact: true });
   await far.waitFor();
   await page.getByRole("button", { name: "Today", exact: true }).click();
   await page.getByTitle(`New task on ${fmtDay(today)}`, { exact: true }).waitFor();
