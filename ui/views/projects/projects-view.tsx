@@ -1,23 +1,30 @@
 "use client";
 
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useCallback, useState } from "react";
 import type { UsageCounts } from "../../../server/domain/counts.ts";
-import { nextColor } from "../../../server/domain/palette.ts";
+import { nextColor, projectColor } from "../../../server/domain/palette.ts";
 import type { Area, Project } from "../../../server/domain/types.ts";
 import { actions } from "../../actions.ts";
 import { useAction } from "../../shell/action.ts";
 import { AreaMenu } from "../../shell/area-menus.tsx";
 import { AreaMark, Icon, ProgressRing } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
-import type { PopoverAnchor } from "../../shell/layers.ts";
 import { useNewProject } from "../../shell/new-project.ts";
 import { ProjectMenu } from "../../shell/project-menus.tsx";
 import { InlineName } from "../../shell/row-controls.tsx";
 import { Button, cx, Dot, Menu } from "../../shell/ui.tsx";
 import { ViewHeader } from "../view-helpers.tsx";
-import { AreaRow, COLUMNS, GOES_FIRST, GOES_NEXT, ProjectRow, type RowEvents } from "./rows.tsx";
-
-type Subject = { kind: "area" | "project"; id: string };
+import {
+  AreaRow,
+  COLUMNS,
+  GOES_FIRST,
+  GOES_LAST,
+  GOES_NEXT,
+  type OpenMenu,
+  ProjectRow,
+  type Subject,
+  TABLE,
+} from "./rows.tsx";
 
 type ProjectsProps = {
   areas: Area[];
@@ -31,7 +38,7 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
   const t = useTranslation();
   const { run } = useAction();
   const createProject = useNewProject();
-  const [menu, setMenu] = useState<(Subject & { anchor: PopoverAnchor }) | null>(null);
+  const [menu, setMenu] = useState<OpenMenu | null>(null);
   const [renamed, setRenamed] = useState<Subject | null>(null);
   /** What is being made: an area, or a project in the area with this id. */
   const [adding, setAdding] = useState<"area" | { areaId: string } | null>(null);
@@ -43,26 +50,23 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
     setAdding({ areaId });
   }
 
-  const eventsOf = (kind: Subject["kind"], id: string): RowEvents => {
+  const onRenamed = useCallback(
+    ({ kind, id }: Subject, name?: string) => {
+      setRenamed(null);
+      if (!name) return;
+      run(() =>
+        kind === "area" ? actions.updateAreaAction(id, { name }) : actions.updateProjectAction(id, { name }),
+      );
+    },
+    [run],
+  );
+  const rowOf = (kind: Subject["kind"], id: string) => {
     const is = (other: Subject | null) => other?.kind === kind && other.id === id;
-    return {
-      isOpen: is(menu),
-      isRenamed: is(renamed),
-      onMenu: (anchor) => setMenu(anchor && { kind, id, anchor }),
-      onRenamed(name) {
-        setRenamed(null);
-        if (!name) return;
-        run(() =>
-          kind === "area"
-            ? actions.updateAreaAction(id, { name })
-            : actions.updateProjectAction(id, { name }),
-        );
-      },
-    };
+    return { isOpen: is(menu), isRenamed: is(renamed), onMenu: setMenu, onRenamed };
   };
 
   const newName = (placeholder: string, mark: ReactNode, onSave: (name: string) => void) => (
-    <tr className="flex h-row items-center gap-2 border-line border-b px-inset">
+    <tr className="flex h-row items-center gap-2 border-line border-b pr-inset pl-9">
       <td className="contents">
         {mark}
         <InlineName
@@ -129,14 +133,14 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
         </div>
       ) : (
         <div className="scroll">
-          <table className="block">
+          <table className={TABLE}>
             <thead className="sticky top-0 z-2 block bg-panel text-caption text-mut2">
               <tr className={cx(COLUMNS, "h-group")}>
                 <th>{t("Name")}</th>
-                <th className={GOES_NEXT}>{t("Progress")}</th>
-                <th className={GOES_NEXT}>{t("Open")}</th>
+                <th className={GOES_LAST}>{t("Progress")}</th>
+                <th className={GOES_LAST}>{t("Open")}</th>
                 <th>{t("Target")}</th>
-                <th className={GOES_FIRST}>{t("Agent")}</th>
+                <th className={GOES_NEXT}>{t("Agent")}</th>
                 <th className={GOES_FIRST}>{t("Folder")}</th>
                 <td />
               </tr>
@@ -154,17 +158,17 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
                     folded={isFolded}
                     onFold={() => setFolded({ ...folded, [id]: !isFolded })}
                     onAdd={() => addProject(id)}
-                    {...eventsOf("area", id)}
+                    {...rowOf("area", id)}
                   />
                   {!isFolded &&
                     inside.map((project) => (
                       <ProjectRow
                         key={project.id}
                         project={project}
-                        areas={areas}
+                        color={projectColor(project, areas)}
                         counts={usage.projects.get(project.id)}
                         today={today}
-                        {...eventsOf("project", project.id)}
+                        {...rowOf("project", project.id)}
                       />
                     ))}
                   {isAdding &&
@@ -178,11 +182,11 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
                       <td className="block">
                         <button
                           type="button"
-                          className="flex h-row w-full items-center gap-2 px-inset text-mut hover:bg-hover hover:text-fg2 focus-visible:-outline-offset-2"
+                          className="flex h-row w-full items-center gap-2 pr-inset pl-9 text-mut hover:bg-hover hover:text-fg2 focus-visible:-outline-offset-2"
                           onClick={() => addProject(id)}
                         >
                           <Icon name="plus" size={14} />
-                          {t("New project in {0}", [name])}
+                          <span className="truncate">{t("New project in {0}", [name])}</span>
                         </button>
                       </td>
                     </tr>

@@ -1,9 +1,8 @@
 import Link from "next/link";
-import type { MouseEvent, ReactNode } from "react";
+import { type MouseEvent, memo, type ReactNode } from "react";
 import type { AreaCounts, ProjectCounts } from "../../../server/domain/counts.ts";
 import { fmtShort } from "../../../server/domain/dates.ts";
 import { DOER_LABEL } from "../../../server/domain/labels.ts";
-import { projectColor } from "../../../server/domain/palette.ts";
 import type { Area, Project } from "../../../server/domain/types.ts";
 import { actions } from "../../actions.ts";
 import { useAction } from "../../shell/action.ts";
@@ -14,26 +13,44 @@ import { InlineName, MoreButton } from "../../shell/row-controls.tsx";
 import { cx, IconButton } from "../../shell/ui.tsx";
 import { DateField } from "../../tasks/date-picker.tsx";
 
-/** The table's rows share these columns: name, progress, open tasks, target, agent, folder, menu. */
-export const COLUMNS = cx(
-  "grid grid-cols-[minmax(160px,3fr)_104px_48px_84px_96px_minmax(0,2fr)_28px]",
-  "@max-[768px]/view:grid-cols-[minmax(0,1fr)_104px_48px_84px_28px] max-sm:grid-cols-[minmax(0,1fr)_84px_28px]!",
-  "items-center gap-x-4 border-line border-b px-inset text-left [&>th]:font-normal",
+/** Its columns: name, progress, open tasks, target, agent, folder, menu. */
+export const TABLE = cx(
+  "block text-left [&_th]:font-normal",
+  "[--columns:minmax(160px,3fr)_104px_48px_84px_96px_minmax(0,2fr)_28px]",
+  "@max-[768px]/view:[--columns:minmax(0,1fr)_104px_48px_84px_96px_28px]",
+  "@max-2xl/view:[--columns:minmax(0,1fr)_104px_48px_84px_28px]",
+  "max-sm:[--columns:minmax(0,1fr)_84px_28px]!",
 );
+
+export const COLUMNS = "grid grid-cols-(--columns) items-center gap-x-4 border-line border-b px-inset";
 
 /* What a narrow view gives up. */
 export const GOES_FIRST = "@max-[768px]/view:hidden";
-export const GOES_NEXT = "max-sm:hidden";
+export const GOES_NEXT = "@max-2xl/view:hidden";
+export const GOES_LAST = "max-sm:hidden";
 
-export type RowEvents = {
+export type Subject = { kind: "area" | "project"; id: string };
+export type OpenMenu = Subject & { anchor: PopoverAnchor };
+
+type RowProps = {
   /** Whether its menu is open. */
   isOpen: boolean;
   isRenamed: boolean;
-  /** Opens its menu there, or closes it. */
-  onMenu: (at: PopoverAnchor | null) => void;
-  /** With the new name, or without one when it keeps the old. */
-  onRenamed: (name?: string) => void;
+  /** Opens the menu of a row, or closes the one that is open. */
+  onMenu: (menu: OpenMenu | null) => void;
+  /** With the new name, or without one when the row keeps the old. */
+  onRenamed: (row: Subject, name?: string) => void;
 };
+
+/** What all rows are given alike, for one of them. */
+const eventsOf = (row: Subject, { isOpen, isRenamed, onMenu, onRenamed }: RowProps) => ({
+  isOpen,
+  isRenamed,
+  onMenu: (anchor: PopoverAnchor | null) => onMenu(anchor && { ...row, anchor }),
+  onRenamed: (name?: string) => onRenamed(row, name),
+});
+
+type RowEvents = ReturnType<typeof eventsOf>;
 
 const menuAtPointer =
   (onMenu: RowEvents["onMenu"]) =>
@@ -82,7 +99,7 @@ function More({ name, isOpen, onMenu }: MoreProps) {
   );
 }
 
-type AreaProps = RowEvents & {
+type AreaProps = RowProps & {
   area: Area;
   counts: AreaCounts | undefined;
   folded: boolean;
@@ -90,9 +107,10 @@ type AreaProps = RowEvents & {
   onAdd: () => void;
 };
 
-export function AreaRow({ area, counts, folded, onFold, onAdd, ...events }: AreaProps) {
+export function AreaRow({ area, counts, folded, onFold, onAdd, ...row }: AreaProps) {
   const t = useTranslation();
   const { id, key, name } = area;
+  const events = eventsOf({ kind: "area", id }, row);
   return (
     <tr
       onContextMenu={menuAtPointer(events.onMenu)}
@@ -137,22 +155,28 @@ export function AreaRow({ area, counts, folded, onFold, onAdd, ...events }: Area
   );
 }
 
-type ProjectProps = RowEvents & {
+type ProjectProps = RowProps & {
   project: Project;
-  areas: Area[];
+  color: string;
   counts: ProjectCounts | undefined;
   today: string;
 };
 
-export function ProjectRow({ project, areas, counts, today, ...events }: ProjectProps) {
+/** There may be hundreds: one is drawn again only when it changes itself. */
+export const ProjectRow = memo(function ProjectRow({ project, color, counts, today, ...row }: ProjectProps) {
   const t = useTranslation();
   const { id, name, agent, folder } = project;
   const { open = 0, pct = 0 } = counts ?? {};
-  const color = projectColor(project, areas);
+  const events = eventsOf({ kind: "project", id }, row);
   return (
     <tr
       onContextMenu={menuAtPointer(events.onMenu)}
-      className={cx(COLUMNS, "h-row text-caption text-mut", events.isOpen ? "bg-hover" : "hover:bg-hover")}
+      // What is out of sight is neither laid out nor painted.
+      className={cx(
+        COLUMNS,
+        "h-row text-caption text-mut [content-visibility:auto]",
+        events.isOpen ? "bg-hover" : "hover:bg-hover",
+      )}
     >
       <th scope="row" className="flex min-w-0 items-center gap-2 pl-5">
         <ProgressRing size={16} pct={pct} color={color} />
@@ -164,17 +188,17 @@ export function ProjectRow({ project, areas, counts, today, ...events }: Project
           {...events}
         />
       </th>
-      <td className={cx("flex items-center gap-2", GOES_NEXT)}>
+      <td className={cx("flex items-center gap-2", GOES_LAST)}>
         <span className="gauge w-14">
           <span style={{ width: `${pct}%`, background: color }} />
         </span>
         {pct}%
       </td>
-      <td className={GOES_NEXT}>{open || NONE}</td>
+      <td className={GOES_LAST}>{open || NONE}</td>
       <td className="-ml-2">
         <TargetDate project={project} overdue={(project.targetDate ?? today) < today && open > 0} />
       </td>
-      <td className={cx("truncate", GOES_FIRST)}>{agent ? t(DOER_LABEL[agent]) : NONE}</td>
+      <td className={cx("truncate", GOES_NEXT)}>{agent ? t(DOER_LABEL[agent]) : NONE}</td>
       <td className={cx("truncate", GOES_FIRST)} title={folder ?? undefined}>
         {folder ?? NONE}
       </td>
@@ -183,7 +207,7 @@ export function ProjectRow({ project, areas, counts, today, ...events }: Project
       </td>
     </tr>
   );
-}
+});
 
 const NONE: ReactNode = <span className="text-dim">–</span>;
 
