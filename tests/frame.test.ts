@@ -107,6 +107,7 @@ test("areas and projects are dragged to their places, and return when that can't
 
 test("an open window follows the plan and the day, with one request at a time", async () => {
   const page = await app.open("/today");
+  const addArea = (name: string) => app.actions.createAreaAction({ name, color: "#70B192" });
   await page.clock.install();
   const asked: Route[] = [];
   await page.route("**/api/state", (route) => void asked.push(route));
@@ -116,7 +117,9 @@ test("an open window follows the plan and the day, with one request at a time", 
   await page.evaluate(() => {
     for (let event = 0; event < 2; event++) window.dispatchEvent(new Event("tavrenly:poll-state"));
   });
+  await addArea("Garden");
   await asked[0]!.continue();
+  await sidebar(page).getByRole("link", { name: "Garden" }).waitFor();
   await expect.poll(() => asked.length).toBe(2);
   await asked[1]!.continue();
   await (await asked[1]!.request().response())!.finished();
@@ -124,9 +127,9 @@ test("an open window follows the plan and the day, with one request at a time", 
   expect(asked.length).toBe(2);
   await page.unroute("**/api/state");
 
-  await app.actions.createAreaAction({ name: "Garden", color: "#70B192" });
+  await addArea("Attic");
   await page.clock.runFor(4000);
-  await sidebar(page).getByRole("link", { name: "Garden" }).waitFor();
+  await sidebar(page).getByRole("link", { name: "Attic" }).waitFor();
 
   const refreshed = page.waitForRequest((request) => request.headers().rsc === "1");
   await page.clock.fastForward("24:00:00");

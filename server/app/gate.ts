@@ -1,7 +1,8 @@
 import { redirect } from "next/navigation";
-import { type AuthState, authState, MODE } from "../cloud/connection.ts";
+import { authState, MODE } from "../cloud/connection.ts";
 import { nextStep } from "../cloud/routing.ts";
 import { deviceConfig } from "../device/config.ts";
+import { stateVersion } from "./data/app-state.ts";
 
 /** The sign-in page that stands between the caller and the planner, or none. Routes answer 401 when there is one. */
 export async function signInStep(): Promise<string | null> {
@@ -14,8 +15,9 @@ export async function signInStep(): Promise<string | null> {
  * Lets only those pass who may see the planner. The layout awaits it, and so does every planner page before it
  * reads anything: the framework doesn't run the layout again when the user moves between its pages.
  */
-export async function plannerGate(): Promise<AuthState | null> {
+export async function plannerGate(): Promise<void> {
   const step = await signInStep();
   if (step) redirect(step);
-  return authState();
+  // Read before the plan: should that change meanwhile, the page finds out that it is old.
+  await stateVersion();
 }

@@ -1,15 +1,17 @@
 "use client";
 
 import { useRouter } from "next/navigation";
-import { useEffect } from "react";
+import { type RefObject, useEffect, useRef } from "react";
 import { todayStr } from "../../server/domain/dates.ts";
 import "./bridge.ts";
 import { listen } from "./events.ts";
 import { publishLaunchState } from "./launch-state.ts";
 
 type Props = {
+  /** The state's version from before the page's data was read. */
+  version?: string;
   every?: number;
-  /** The page was drawn before anybody looked at the state. */
+  /** For a page without a version: its first look at the state brings its data up to date. */
   refreshOnMount?: boolean;
   /** For a task note: the desktop tells when its task has another version. */
   taskNoteVersion?: string;
@@ -17,9 +19,17 @@ type Props = {
 
 const isVisible = () => document.visibilityState === "visible";
 
+/** At midnight the plan stays as it is, but other tasks are today's. */
+const asOfToday = (version: unknown) => `${version} ${todayStr()}`;
+
 /** Keeps the page's data current while other windows, agents and computers change the plan. Draws nothing. */
-export function LiveRefresh({ every = 4000, refreshOnMount = false, taskNoteVersion }: Props) {
+export function LiveRefresh({ version, every = 4000, refreshOnMount = false, taskNoteVersion }: Props) {
   const { refresh } = useRouter();
+  const shown = useRef<string>(undefined);
+  useEffect(() => {
+    // An action has the page read its data again by itself: that needn't be repeated.
+    if (version) shown.current = asOfToday(version);
+  }, [version]);
   useEffect(() => {
     const onNoteVersion = globalThis.tavrenlyDesktop?.onTaskNoteVersion;
     if (taskNoteVersion && onNoteVersion) {
@@ -28,7 +38,7 @@ export function LiveRefresh({ every = 4000, refreshOnMount = false, taskNoteVers
       });
     }
     // A page that was opened unseen may be old when somebody comes to look at it.
-    const poll = poller(refresh, refreshOnMount || !isVisible());
+    const poll = poller(shown, refresh, refreshOnMount || !isVisible());
     poll();
     const timer = setInterval(poll, every);
     const stopListening = listen("tavrenly:poll-state", poll);
@@ -43,8 +53,7 @@ export function LiveRefresh({ every = 4000, refreshOnMount = false, taskNoteVers
 }
 
 /** Asks for the state, one request at a time: whatever asks meanwhile leads to one more. */
-function poller(refresh: () => void, refreshAtFirst: boolean): () => void {
-  let seen: { version: unknown; day: string } | undefined;
+function poller(shown: RefObject<string | undefined>, refresh: () => void, refreshAtFirst: boolean) {
   let asking = false;
   let again = false;
   return async function poll(): Promise<void> {
@@ -54,13 +63,15 @@ function poller(refresh: () => void, refreshAtFirst: boolean): () => void {
       return;
     }
     asking = true;
+    const before = shown.current;
     try {
       const answer = await (await fetch("/api/state", { cache: "no-store" })).json();
       publishLaunchState(answer);
-      // At midnight the plan stays as it is, but other tasks are today's.
-      const now = { version: answer?.version, day: todayStr() };
-      if (seen ? seen.version !== now.version || seen.day !== now.day : refreshAtFirst) refresh();
-      seen = now;
+      const now = asOfToday(answer?.version);
+      if (now !== before) {
+        if (before || refreshAtFirst) refresh();
+        shown.current = now;
+      }
     } catch {
       // The next poll asks again.
     }

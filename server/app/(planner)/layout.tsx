@@ -8,6 +8,7 @@ import { SidebarScript } from "../../../ui/shell/sidebar-script.tsx";
 import { Toaster } from "../../../ui/shell/ui.tsx";
 import { ActivityEditor } from "../../../ui/tasks/activity-editor.tsx";
 import { QuickAdd } from "../../../ui/tasks/quick-add.tsx";
+import { stateVersion } from "../data/app-state.ts";
 import { shellData } from "../data/shell.ts";
 import { plannerGate } from "../gate.ts";
 
@@ -25,7 +26,7 @@ export default async function PlannerLayout({ children }: { children: ReactNode 
       <QuickAdd areas={shell.areas} projects={shell.projects} />
       <ActivityEditor areas={shell.areas} />
       <Toaster />
-      <LiveRefresh />
+      <LiveRefresh version={await stateVersion()} />
     </div>
   );
 }

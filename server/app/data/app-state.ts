@@ -1,8 +1,9 @@
 import { createHash, randomBytes } from "node:crypto";
 import { codeFreshUntil } from "../../cloud/codes.ts";
-import { authState, MODE } from "../../cloud/connection.ts";
+import { type AuthState, authState, MODE } from "../../cloud/connection.ts";
 import { nextStep } from "../../cloud/routing.ts";
 import { processWide } from "../../device/process-wide.ts";
+import { oncePerRequest } from "../../device/request.ts";
 import { attentionOf } from "../../domain/attention.ts";
 import { LIVE_STATUSES } from "../../domain/labels.ts";
 import type { AppState } from "../../domain/types.ts";
@@ -25,15 +26,30 @@ const NOTHING: Omit<AppState, "version"> = {
 /** The store counts its changes from each start anew, so every start has versions of its own. */
 const startToken = processWide("start-token", () => randomBytes(4).toString("hex"));
 
+/** The sign-in page that the caller is at. A computer used without an account has none. */
+const stepOf = (auth: AuthState | null) => (auth || MODE === "web" ? nextStep(auth) : null);
+
+// As long as no agent can be started from here, nobody asks for this computer's leave or waits on it.
+const approvals: AppState["approvals"] = [];
+
+/** Another text after every change that open pages follow. */
+export const stateVersion = oncePerRequest(async (): Promise<string> => {
+  const auth = await authState();
+  const step = stepOf(auth);
+  if (step) return `${startToken}-${step}`;
+  const account = auth?.user.id.slice(0, 8) ?? "local";
+  const approvalsHash = createHash("sha1").update(approvals.map(({ id }) => id).join(","));
+  return [startToken, account, await store.stateVersion(), approvalsHash.digest("hex").slice(0, 8)].join("-");
+});
+
 /** Every window asks for this every few seconds, so it reads nothing for which there is no session or request. */
 export async function appState(): Promise<AppState> {
   const auth = await authState();
-  const step = auth || MODE === "web" ? nextStep(auth) : null;
-  if (step) return { ...NOTHING, version: `${startToken}-${step}` };
+  if (stepOf(auth)) return { ...NOTHING, version: await stateVersion() };
 
   const now = Date.now();
-  const [stored, finished, live, requests] = await Promise.all([
-    store.stateVersion(),
+  const [version, finished, live, requests] = await Promise.all([
+    stateVersion(),
     store.listSessions({ status: ["finished"] }),
     store.listSessions({ status: LIVE_STATUSES }),
     store.listLaunchRequests({ since: new Date(now - HALF_HOUR).toISOString(), limit: 50 }),
@@ -54,13 +70,8 @@ export async function appState(): Promise<AppState> {
   };
   const isOver = (expiresAt: string) => Date.parse(expiresAt) <= now;
 
-  // As long as no agent can be started from here, nobody asks for this computer's leave or waits on it.
-  const approvals: AppState["approvals"] = [];
-  const approvalsHash = createHash("sha1").update(approvals.map(({ id }) => id).join(","));
-  const account = auth?.user.id.slice(0, 8) ?? "local";
-
   return {
-    version: [startToken, account, stored, approvalsHash.digest("hex").slice(0, 8)].join("-"),
+    version,
     waiting: finished.map(({ id, taskId, note, finishedAt }) => ({
       id,
       ...nameOf(taskId),
