@@ -88,6 +88,19 @@ test("words that couldn't be saved are still there when their task is opened aga
   ]);
 });
 
+test("words being written stay when the page fails to follow the plan and loads again", async () => {
+  const { link } = await add({ title: "Water" });
+  const page = await app.open(link);
+  await page.getByLabel("Title").click();
+  await page.keyboard.type(" the roses");
+  await page.route("**/inbox*", (route) => route.fulfill({ status: 502 }), { times: 1 });
+  await add({ title: "Another" });
+  const loaded = page.waitForEvent("load");
+  await poll(page);
+  await loaded;
+  await row(page, "Water the roses").waitFor();
+});
+
 test("quick changes build on each other while they are still being saved", async () => {
   const { link } = await add({ title: "Buy paint", labels: ["home"] });
   const page = await app.open(link);

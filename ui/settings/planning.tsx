@@ -5,9 +5,9 @@ import { parseTime } from "../../server/domain/dates.ts";
 import type { ActionResult, Settings } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction, useOptimisticList } from "../shell/action.ts";
+import { useDraft } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
-import { useDraft } from "../tasks/kept-text.ts";
-import { isEnter } from "../tasks/text-fields.tsx";
+import { isEnter } from "../shell/text-fields.tsx";
 import { SettingsRow, SettingsSection, saying } from "./blocks.tsx";
 
 export function PlanningSettings({ settings }: { settings: Settings }) {

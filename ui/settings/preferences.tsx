@@ -13,11 +13,11 @@ import {
 import type { Preference } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
+import { useAddition, useDraft } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { Picker } from "../shell/picker.tsx";
+import { GrowingText, isEnter, Remove } from "../shell/text-fields.tsx";
 import { Button, cx } from "../shell/ui.tsx";
-import { useAddition, useDraft } from "../tasks/kept-text.ts";
-import { GrowingText, isEnter, Remove } from "../tasks/text-fields.tsx";
 import { SettingsNote, SettingsSection, saying } from "./blocks.tsx";
 
 /** A text that is edited where it stands: only then it looks like a field. */

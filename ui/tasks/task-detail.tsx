@@ -5,14 +5,14 @@ import type { Task } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
 import { AreaMark, Icon, StatusIcon } from "../shell/icons.tsx";
+import { useAddition } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
+import { AddField, Remove } from "../shell/text-fields.tsx";
 import { cx, IconButton } from "../shell/ui.tsx";
-import { useAddition } from "./kept-text.ts";
 import { GeneralFields } from "./task-general.tsx";
 import { FloatTaskButton } from "./task-row.tsx";
 import { Description, DoneWhen, Title } from "./task-texts.tsx";
 import { useTaskWork } from "./task-work.ts";
-import { AddField, Remove } from "./text-fields.tsx";
 
 /** What each part of the panel is given. */
 export type PartProps = {

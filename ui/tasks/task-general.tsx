@@ -12,11 +12,12 @@ import { actions } from "../actions.ts";
 import { useOptimisticList } from "../shell/action.ts";
 import { Choice, FieldRow, Value } from "../shell/fields.tsx";
 import { AreaMark, Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
+import { useAddition } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
+import { AddField } from "../shell/text-fields.tsx";
 import { cx } from "../shell/ui.tsx";
 import { dayAndTime } from "./chips.tsx";
 import { DateField } from "./date-picker.tsx";
-import { useAddition } from "./kept-text.ts";
 import { areaItems, DoerIcon, doerItems, priorityItems, projectItems, statusItems } from "./task-choices.tsx";
 import type { PartProps } from "./task-detail.tsx";
 import {
@@ -30,7 +31,6 @@ import {
   withLabel,
   withStart,
 } from "./task-fields.ts";
-import { AddField } from "./text-fields.tsx";
 
 const STATUSES = Object.keys(STATUS_LABEL) as TaskStatus[];
 

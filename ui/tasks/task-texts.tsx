@@ -4,14 +4,14 @@ import type { ActionResult, Criterion } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useOptimisticList } from "../shell/action.ts";
 import { VerdictIcon } from "../shell/icons.tsx";
+import { useAddition, useDraft } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { InlineMarkdown } from "../shell/markdown.tsx";
+import { AddField, GrowingText, Remove } from "../shell/text-fields.tsx";
 import { cx } from "../shell/ui.tsx";
-import { useAddition, useDraft } from "./kept-text.ts";
 import { MarkdownEditor } from "./markdown-editor.tsx";
 import type { PartProps } from "./task-detail.tsx";
 import { answerTo, followItems, isLong, withItem } from "./task-fields.ts";
-import { AddField, GrowingText, Remove } from "./text-fields.tsx";
 
 /* The texts of a task: they are edited in place and saved when the user leaves them. */
 

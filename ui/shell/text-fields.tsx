@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from "react";
-import { Icon } from "../shell/icons.tsx";
-import { cx, IconButton } from "../shell/ui.tsx";
+import { Icon } from "./icons.tsx";
+import { cx, IconButton } from "./ui.tsx";
 
 type TextProps = {
   /** The accessible name. */

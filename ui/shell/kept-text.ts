@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState, useSyncExternalStore } from "react";
 import type { ActionResult } from "../../server/domain/types.ts";
-import { type useAction, useOptimisticList } from "../shell/action.ts";
+import { type useAction, useOptimisticList } from "./action.ts";
 
 /* What the user typed stays until the server has it, whatever the page reads, closes or loads again meanwhile. */
 
@@ -112,24 +112,14 @@ export function useDraft(
     if (arrived) keep(name, null);
     else send(typed.text);
   });
-  // A task can vanish from its page, and the page from its window, while somebody writes. A page that is about to
-  // load again hears it in time to show what it saves; on a phone it hears only that it is gone.
+  // A task can vanish from its page, and the page from its window, while somebody writes.
   const vanish = useEffectEvent(leave);
   useEffect(() => {
     appear();
-    const onEnd = () => {
-      try {
-        vanish();
-      } catch {
-        // The framework may leave the page while it renders, when React takes no calls. The page still hears that
-        // it is gone.
-      }
-    };
-    window.addEventListener("beforeunload", onEnd);
-    window.addEventListener("pagehide", onEnd);
+    const onGone = () => vanish();
+    window.addEventListener("pagehide", onGone);
     return () => {
-      window.removeEventListener("beforeunload", onEnd);
-      window.removeEventListener("pagehide", onEnd);
+      window.removeEventListener("pagehide", onGone);
       vanish();
     };
   }, []);
