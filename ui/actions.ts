@@ -26,8 +26,22 @@ const unanswered = new Map<unknown, Promise<unknown>>();
 /** An answer may take long, a session's start above all. A call that waited so long arrives later all the same. */
 const LONGEST_TURN = 3_000;
 
-/** Nothing can wait in a page that is gone. */
-const pageGone = new Promise((gone) => globalThis.addEventListener?.("pagehide", gone));
+/** Settles when the page is about to go: nothing can wait then. */
+let leaving = nextLeave();
+
+function nextLeave(): Promise<void> {
+  return new Promise((leave) => {
+    const onLeave = () => {
+      leave();
+      // A link that opens another program only looks like leaving.
+      setTimeout(() => {
+        leaving = nextLeave();
+      });
+    };
+    for (const event of ["beforeunload", "pagehide"])
+      globalThis.addEventListener?.(event, onLeave, { once: true });
+  });
+}
 
 /**
  * Calls about one record go one after another: the browser sends side by side, and the first of two quick saves
@@ -36,7 +50,7 @@ const pageGone = new Promise((gone) => globalThis.addEventListener?.("pagehide",
 function inTurn(record: unknown, send: () => Promise<unknown>): Promise<unknown> {
   const before = unanswered.get(record);
   const longEnough = () => new Promise((over) => setTimeout(over, LONGEST_TURN));
-  const answer = before ? Promise.race([before, longEnough(), pageGone]).then(send, send) : send();
+  const answer = before ? Promise.race([before, longEnough(), leaving]).then(send, send) : send();
   unanswered.set(record, answer);
   const forget = () => {
     if (unanswered.get(record) === answer) unanswered.delete(record);
