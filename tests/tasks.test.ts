@@ -63,22 +63,22 @@ test("words that couldn't be saved are still there when their task is opened aga
   const { link } = await add({ title: "Call the bank" });
   const page = await app.open(link);
   const [title, description] = [page.getByLabel("Title"), page.getByLabel("Description")];
-  const open = () => row(page, "Call the bank").locator(".title").click();
   await page.route("**/api/actions/*", (route) => route.fulfill({ status: 500, json: { error: "No" } }));
   await description.click();
   await page.keyboard.type("Ask for *Anna*");
   await page.getByRole("button", { name: "Close details" }).click();
   await page.getByRole("status").waitFor();
 
-  await open();
+  await row(page, "Call the bank").locator(".title").click();
   expect(await description.textContent()).toBe("Ask for Anna");
   await description.click();
   expect(await description.textContent()).toBe("Ask for *Anna*");
   await title.click();
   await page.keyboard.type(" now");
-  await page.reload();
+  // The page sends it as it goes.
+  await page.goto("/upcoming");
   await page.unroute("**/api/actions/*");
-  await open();
+  await page.goto(link);
   await row(page, "Call the bank now").waitFor();
   await expect.poll(() => field(page, "Done by").isEnabled()).toBe(true);
   await page.goto(link);

@@ -1,11 +1,11 @@
 import { dateOnly, fmtSpan, fmtTime, parseLocal } from "../../server/domain/dates.ts";
 import type { Area, EventOccurrence } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
-import { useAction } from "../shell/action.ts";
-import { Icon, StatusIcon } from "../shell/icons.tsx";
+import { Icon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { cx, Dot } from "../shell/ui.tsx";
 import { openActivity } from "./open.ts";
+import { Tick } from "./task-row.tsx";
 
 type RowProps = {
   activity: EventOccurrence;
@@ -17,7 +17,6 @@ type RowProps = {
 /** One activity of a day as a line of a list. */
 export function ActivityRow({ activity, area, now }: RowProps) {
   const t = useTranslation();
-  const { run, pending } = useAction();
   const { eventId, title, start, end, weekly, done } = activity;
   const past = end <= now;
   const [from, to] = [fmtTime(start), fmtTime(end)];
@@ -27,16 +26,11 @@ export function ActivityRow({ activity, area, now }: RowProps) {
         <Icon name="calendar" size={14} />
       </span>
       <span className="when">{from}</span>
-      <button
-        type="button"
-        className="tick"
-        aria-label={done ? t("Mark as not done") : t("Mark as done")}
+      <Tick
+        status={done ? "done" : "todo"}
         title={weekly ? t("Marks this day only") : undefined}
-        aria-busy={pending}
-        onClick={() => run(() => actions.setEventDoneAction(eventId, dateOnly(start), !done))}
-      >
-        <StatusIcon status={done ? "done" : "todo"} />
-      </button>
+        onToggle={() => actions.setEventDoneAction(eventId, dateOnly(start), !done)}
+      />
       <button type="button" className="title" onClick={() => openActivity(activity)}>
         {title}
       </button>

@@ -4,13 +4,13 @@ import { eventLine } from "../../server/domain/attention.ts";
 import type { Task } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
-import { AreaMark, Icon, StatusIcon } from "../shell/icons.tsx";
+import { AreaMark, Icon } from "../shell/icons.tsx";
 import { useAddition } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { AddField, Remove } from "../shell/text-fields.tsx";
 import { cx, IconButton } from "../shell/ui.tsx";
 import { GeneralFields } from "./task-general.tsx";
-import { FloatTaskButton } from "./task-row.tsx";
+import { FloatTaskButton, Tick } from "./task-row.tsx";
 import { Description, DoneWhen, Title } from "./task-texts.tsx";
 import { useTaskWork } from "./task-work.ts";
 
@@ -83,7 +83,8 @@ function usePanelFocus() {
     const opener = document.activeElement as HTMLElement | null;
     if (opener?.matches(":is(button, [role='button']):focus-visible")) element.focus();
     return () => {
-      if (!element.contains(document.activeElement)) return;
+      const { activeElement, body } = document;
+      if (activeElement !== body && !element.contains(activeElement)) return;
       // In another group by now, the row is another element.
       const row = document.querySelector<HTMLElement>(".task-row.selected > .title");
       (row ?? opener)?.focus({ preventScroll: true });
@@ -118,14 +119,10 @@ function Subtasks({ task, action: { run } }: PartProps) {
       <ul>
         {task.subtasks.map((step) => (
           <li key={step.id} className={cx("sub-task group", step.done && "closed")}>
-            <button
-              type="button"
-              className="tick"
-              aria-label={step.done ? t("Mark as not done") : t("Mark as done")}
-              onClick={() => run(() => actions.toggleSubtaskAction(step.id, !step.done))}
-            >
-              <StatusIcon status={step.done ? "done" : "todo"} />
-            </button>
+            <Tick
+              status={step.done ? "done" : "todo"}
+              onToggle={() => actions.toggleSubtaskAction(step.id, !step.done)}
+            />
             <span className="title min-w-0 flex-1 truncate" title={step.title}>
               {step.title}
             </span>

@@ -5,7 +5,7 @@ import { attentionOf, attentionWords } from "../../server/domain/attention.ts";
 import { isOpenTask } from "../../server/domain/counts.ts";
 import { dueInfo } from "../../server/domain/dates.ts";
 import { AGENT_LABEL, isLiveSession, PRIORITY_LABEL, REPEAT_LABEL } from "../../server/domain/labels.ts";
-import type { Task } from "../../server/domain/types.ts";
+import type { ActionResult, Task, TaskStatus } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
 import "../shell/bridge.ts";
@@ -32,7 +32,10 @@ export const TaskRow = memo(function TaskRow({ task, ctx, selected, onSelect }: 
         <PriorityIcon priority={task.priority} />
       </span>
       <span className="key">{task.key}</span>
-      <Tick task={task} />
+      <Tick
+        status={task.status}
+        onToggle={() => actions.updateTaskAction(task.id, { status: closed ? "todo" : "done" })}
+      />
       <button
         type="button"
         className="title"
@@ -71,19 +74,22 @@ export const TaskRow = memo(function TaskRow({ task, ctx, selected, onSelect }: 
   );
 });
 
-function Tick({ task }: { task: Task }) {
+type TickProps = { status: TaskStatus; title?: string; onToggle: () => Promise<ActionResult> };
+
+/** Shows how a thing stands, and marks it as done or not. It stays pressed until the page shows the result. */
+export function Tick({ status, title, onToggle }: TickProps) {
   const t = useTranslation();
   const { run, pending } = useAction();
-  const closed = !isOpenTask(task);
   return (
     <button
       type="button"
       className="tick"
-      aria-label={closed ? t("Mark as not done") : t("Mark as done")}
+      aria-label={isOpenTask({ status }) ? t("Mark as done") : t("Mark as not done")}
+      title={title}
       aria-busy={pending}
-      onClick={() => run(() => actions.updateTaskAction(task.id, { status: closed ? "todo" : "done" }))}
+      onClick={() => run(onToggle)}
     >
-      <StatusIcon status={task.status} />
+      <StatusIcon status={status} />
     </button>
   );
 }
