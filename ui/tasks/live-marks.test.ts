@@ -1,14 +1,19 @@
 import { markdown, markdownLanguage } from "@codemirror/lang-markdown";
+import { ensureSyntaxTree } from "@codemirror/language";
 import { EditorState } from "@codemirror/state";
 import { expect, test } from "vitest";
 import { addressAt, editedLines, liveMarks } from "./live-marks.ts";
 
-const written = (doc: string, cursor = 0) =>
-  EditorState.create({
+function written(doc: string, cursor = 0) {
+  const state = EditorState.create({
     doc,
     selection: { anchor: cursor },
     extensions: markdown({ base: markdownLanguage }),
   });
+  // On a busy machine the first reading stops halfway.
+  ensureSyntaxTree(state, doc.length, 10_000);
+  return state.update({}).state;
+}
 
 /** The text without what is hidden, a dot for each widget. */
 function shown(doc: string, cursor?: number) {
