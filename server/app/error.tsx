@@ -7,9 +7,9 @@ import { Button } from "../../ui/shell/ui.tsx";
 export default function FailedPage({ retry }: { retry: () => void }) {
   const t = useTranslation();
   return (
-    <main className="grid min-h-dvh place-content-center justify-items-center gap-3">
+    <div role="alert" className="grid h-full w-full place-content-center justify-items-center gap-3">
       <p>{t("Something went wrong")}</p>
       <Button onClick={retry}>{t("Try again")}</Button>
-    </main>
+    </div>
   );
 }
