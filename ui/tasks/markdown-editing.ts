@@ -1,7 +1,12 @@
 import { defaultKeymap, history, historyKeymap } from "@codemirror/commands";
-import { markdown, markdownLanguage } from "@codemirror/lang-markdown";
+import {
+  deleteMarkupBackward,
+  insertNewlineContinueMarkupCommand,
+  markdown,
+  markdownLanguage,
+} from "@codemirror/lang-markdown";
 import { HighlightStyle, syntaxHighlighting } from "@codemirror/language";
-import { Annotation, Compartment, EditorSelection, type StateCommand } from "@codemirror/state";
+import { Annotation, Compartment, EditorSelection, Prec, type StateCommand } from "@codemirror/state";
 import { EditorView, keymap, placeholder } from "@codemirror/view";
 import { tags } from "@lezer/highlight";
 import { openLinks, showLiveMarks } from "./live-marks.ts";
@@ -16,6 +21,12 @@ type EditorOptions = {
   onChange: (text: string) => void;
   onBlur: () => void;
 };
+
+const listKeys = [
+  // Enter in an empty item ends the list. By itself the editor would first set a list of one item apart.
+  { key: "Enter", run: insertNewlineContinueMarkupCommand({ nonTightLists: false }) },
+  { key: "Backspace", run: deleteMarkupBackward },
+];
 
 export type Editor = ReturnType<typeof startEditor>;
 
@@ -36,7 +47,8 @@ export function startEditor(parent: HTMLElement, { text, wording, onChange, onBl
         // The form around the editor is sent with it.
         ...defaultKeymap.filter(({ key }) => key !== "Mod-Enter"),
       ]),
-      markdown({ base: markdownLanguage, completeHTMLTags: false }),
+      Prec.high(keymap.of(listKeys)),
+      markdown({ base: markdownLanguage, completeHTMLTags: false, addKeymap: false }),
       syntaxHighlighting(highlights),
       worded.of(inWords(wording)),
       look,
