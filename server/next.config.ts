@@ -12,6 +12,8 @@ const config: NextConfig = {
   skipTrailingSlashRedirect: true,
   poweredByHeader: false,
   devIndicators: false,
+  // A page asked for while the server starts again comes once it answers, not as the browser's error page.
+  experimental: { useOffline: true },
   // Every open page asks for the state every few seconds.
   logging: { incomingRequests: { ignore: [/^\/api\/state/] } },
   // Written into the pages and the server alike, so that a page left open over an update is told apart.

@@ -187,3 +187,12 @@ test("a new computer is asked once whether to go on without an account", async (
   await page.goto("/inbox");
   await sidebar(page).getByRole("link", { name: "Inbox" }).waitFor();
 });
+
+test("a page that is asked for while the server is away opens once it answers", async () => {
+  const page = await app.open("/today");
+  await page.route("**", (route) => route.abort("connectionrefused"));
+  await page.getByRole("link", { name: "Upcoming" }).click();
+  await page.getByText("Tavrenly doesn't answer.").waitFor();
+  await page.unroute("**");
+  await page.waitForURL("**/upcoming");
+});

@@ -1,11 +1,13 @@
 "use client";
 
 import { useRouter } from "next/navigation";
+import { useOffline } from "next/offline";
 import { type RefObject, useEffect, useRef } from "react";
 import { todayStr } from "../../server/domain/dates.ts";
 import "./bridge.ts";
 import { listen } from "./events.ts";
 import { publishLaunchState } from "./launch-state.ts";
+import { toast } from "./ui.tsx";
 
 type Props = {
   /** The state's version from before the page's data was read. */
@@ -49,7 +51,22 @@ export function LiveRefresh({ version, every = 4000, refreshOnMount = false, tas
       document.removeEventListener("visibilitychange", poll);
     };
   }, [refresh, every, refreshOnMount, taskNoteVersion]);
+  useWordOfWaiting();
   return null;
+}
+
+/** The framework keeps a page that was asked for until the server answers. Meanwhile a click seems to do nothing. */
+function useWordOfWaiting() {
+  const waits = useOffline();
+  useEffect(() => {
+    if (!waits) return;
+    // A computer that loses its network still has its own server: the framework finds that out at once.
+    const timer = setTimeout(
+      () => toast("Tavrenly doesn't answer. The page opens once it does.", "error"),
+      500,
+    );
+    return () => clearTimeout(timer);
+  }, [waits]);
 }
 
 /** Asks for the state, one request at a time: whatever asks meanwhile leads to one more. */
