@@ -71,7 +71,7 @@ test("a text is read block by block, whatever its line ends", () => {
 });
 
 test("lists count from one, and line breaks show where they are asked for", () => {
-  expect(whole("3. a\n4. b")).toBe("<ol><li>a</li><li>b</li></ol>");
+  expect(whole("3. a\n4. b\u2028c")).toBe("<ol><li>a</li><li>b\u2028c</li></ol>");
   expect(whole("**a\nb**")).toBe("<p><strong>a b</strong></p>");
   expect(whole("**a\nb**", true)).toBe("<p>**a<br/>b**</p>");
 });

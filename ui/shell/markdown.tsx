@@ -10,12 +10,13 @@ export type Block =
   | { at: number; kind: "bullets" | "numbers"; items: Item[] }
   | { at: number; kind: "paragraph"; lines: string[] };
 
+// The dot takes all characters: other programs break lines with some that are no line ends here.
 const FENCE = /^[ \t]*```/;
-const HEADING = /^[ \t]*#{1,6}[ \t]+(.*)/;
+const HEADING = /^[ \t]*#{1,6}[ \t]+(.*)/s;
 const TABLE = /^[ \t]*\|/;
-const QUOTE = /^\s*>[ \t]?(.*)/;
-const BULLET = /^([ \t]*)[-*+][ \t]+(.*)/;
-const NUMBER = /^([ \t]*)\d+[.)][ \t]+(.*)/;
+const QUOTE = /^\s*>[ \t]?(.*)/s;
+const BULLET = /^([ \t]*)[-*+][ \t]+(.*)/s;
+const NUMBER = /^([ \t]*)\d+[.)][ \t]+(.*)/s;
 const STARTS = [FENCE, HEADING, TABLE, QUOTE, BULLET, NUMBER];
 
 const isBlank = (line: string) => line.trim() === "";
