@@ -4,14 +4,13 @@ import {
   type KeyboardEventHandler,
   type MouseEvent,
   type ReactNode,
-  useEffect,
-  useEffectEvent,
   useId,
   useLayoutEffect,
   useRef,
   useState,
 } from "react";
 import { createPortal } from "react-dom";
+import { useKeyDown } from "./events.ts";
 import { useTranslation } from "./language.tsx";
 import { CONTAINED, LAYER, useLayer } from "./layers.ts";
 import { Button, cx } from "./ui.tsx";
@@ -108,7 +107,7 @@ export function ConfirmDialog({
   const allowed = !typed || text.trim().toLowerCase() === typed.toLowerCase();
   const confirm = useRef<HTMLButtonElement>(null);
 
-  const onEnter = useEffectEvent((event: KeyboardEvent) => {
+  useKeyDown((event) => {
     if (event.key !== "Enter" || event.isComposing) return;
     const control = (event.target as Element).closest("a, button");
     if (control && control !== confirm.current) return;
@@ -116,11 +115,6 @@ export function ConfirmDialog({
     // The Enter that chose "Delete…" in a menu is still held down when the question appears.
     if (allowed && !event.repeat) onConfirm();
   });
-  useEffect(() => {
-    const hear = (event: KeyboardEvent) => onEnter(event);
-    window.addEventListener("keydown", hear);
-    return () => window.removeEventListener("keydown", hear);
-  }, []);
 
   const [before, after] = t("Type {0} to confirm", ["\n"]).split("\n");
   return (

@@ -77,6 +77,16 @@ export function listen<N extends Name>(name: N, hear: (detail: ShellEvents[N]) =
   return () => window.removeEventListener(name, heard);
 }
 
+/** Hears every key that is pressed in the window, unless something keeps it to itself. */
+export function useKeyDown(onKeyDown: (event: KeyboardEvent) => void): void {
+  const hear = useEffectEvent(onKeyDown);
+  useEffect(() => {
+    const heard = (event: KeyboardEvent) => hear(event);
+    window.addEventListener("keydown", heard);
+    return () => window.removeEventListener("keydown", heard);
+  }, []);
+}
+
 export function useShellEvent<N extends Name>(name: N, onEvent: (detail: ShellEvents[N]) => void): void {
   const hear = useEffectEvent(onEvent);
   useEffect(() => listen(name, (detail) => hear(detail)), [name]);

@@ -1,11 +1,11 @@
 "use client";
 
 import { useRouter } from "next/navigation";
-import { type KeyboardEvent, useEffect, useEffectEvent, useId, useMemo, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from "react";
 import type { PaletteTask } from "../../server/app/data/shell.ts";
 import type { Project } from "../../server/domain/types.ts";
 import { Dialog } from "./dialog.tsx";
-import { send, useShellEvent } from "./events.ts";
+import { send, useKeyDown, useShellEvent } from "./events.ts";
 import { Icon, StatusIcon } from "./icons.tsx";
 import { useTranslation } from "./language.tsx";
 import { LAYER } from "./layers.ts";
@@ -22,17 +22,12 @@ export function CommandPalette({ projects }: { projects: Projects }) {
   const close = () => setOpening(0);
   const open = () => setOpening(++opened.current);
   useShellEvent("ombrisk:palette", open);
-  const onKey = useEffectEvent((event: globalThis.KeyboardEvent) => {
+  useKeyDown((event) => {
     if (event.key.toLowerCase() !== "k" || !(event.ctrlKey || event.metaKey)) return;
     event.preventDefault();
     if (opening) close();
     else open();
   });
-  useEffect(() => {
-    const hear = (event: globalThis.KeyboardEvent) => onKey(event);
-    window.addEventListener("keydown", hear);
-    return () => window.removeEventListener("keydown", hear);
-  }, []);
   return opening ? <Palette key={opening} projects={projects} onClose={close} /> : null;
 }
 

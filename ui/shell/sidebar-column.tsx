@@ -8,12 +8,11 @@ import {
   type ReactNode,
   type RefObject,
   useEffect,
-  useEffectEvent,
   useLayoutEffect,
   useRef,
   useState,
 } from "react";
-import { useShellEvent } from "./events.ts";
+import { useKeyDown, useShellEvent } from "./events.ts";
 import { useTranslation } from "./language.tsx";
 import { LAYER, useEscape, useLayer } from "./layers.ts";
 import { useIsNarrow } from "./narrow.ts";
@@ -65,7 +64,7 @@ export function SidebarColumn({ busy, onLeave, children }: ColumnProps) {
   };
   useEscape(leave);
 
-  const onKey = useEffectEvent((event: KeyboardEvent) => {
+  useKeyDown((event) => {
     const { key, ctrlKey, metaKey, altKey, shiftKey, target } = event;
     if (key.toLowerCase() !== "b" || !(ctrlKey || metaKey) || altKey || shiftKey) return;
     // There the keys make text bold.
@@ -75,11 +74,6 @@ export function SidebarColumn({ busy, onLeave, children }: ColumnProps) {
     setPeek(false);
     writeSidebarState({ hidden: !readSidebarState().hidden });
   });
-  useEffect(() => {
-    const hear = (event: KeyboardEvent) => onKey(event);
-    window.addEventListener("keydown", hear);
-    return () => window.removeEventListener("keydown", hear);
-  }, []);
 
   useEffect(() => {
     // The pointer may have left meanwhile.

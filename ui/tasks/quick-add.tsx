@@ -1,10 +1,10 @@
 "use client";
 
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useState } from "react";
 import type { Area, Project } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
-import { useShellEvent } from "../shell/events.ts";
+import { useKeyDown, useShellEvent } from "../shell/events.ts";
 import { orElse } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { isPageCovered } from "../shell/layers.ts";
@@ -27,18 +27,13 @@ export function QuickAdd({ areas, projects }: QuickAddProps) {
   const openOnPage = () => open(defaultsOfPage(location.pathname, areas, projects, quickAddProject()));
   useShellEvent("ombrisk:new", (defaults) => (defaults ? open(defaults) : openOnPage()));
 
-  const onKey = useEffectEvent((event: KeyboardEvent) => {
+  useKeyDown((event) => {
     if (event.key.toLowerCase() !== "c" || event.ctrlKey || event.metaKey || event.altKey) return;
     const isTyped = (event.target as Element).closest("input, textarea, select, [contenteditable=true]");
     if (isTyped || isPageCovered() || event.defaultPrevented) return;
     event.preventDefault();
     openOnPage();
   });
-  useEffect(() => {
-    const hear = (event: KeyboardEvent) => onKey(event);
-    window.addEventListener("keydown", hear);
-    return () => window.removeEventListener("keydown", hear);
-  }, []);
 
   useEffect(() => {
     const whenIdle = window.requestIdleCallback ?? setTimeout;
