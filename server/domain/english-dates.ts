@@ -1,5 +1,6 @@
 import type { Component, ParsedComponents } from "chrono-node";
 import { casual } from "chrono-node/en";
+import { mondayOf } from "./dates.ts";
 
 export type FoundDate = {
   index: number;
@@ -17,16 +18,25 @@ export type FoundDate = {
   isMention: boolean;
 };
 
+function daysAfter(from: Date, days: number) {
+  const day = new Date(from.getFullYear(), from.getMonth(), from.getDate() + days);
+  return { year: day.getFullYear(), month: day.getMonth() + 1, day: day.getDate() };
+}
+
 const parser = casual.clone();
 // The last step drops a lone "may". Whether it's the month shows in the typed text, which may be Polish.
 parser.refiners.pop();
 // It reads these words only after "the", and else takes them for tomorrow.
 parser.parsers.push({
   pattern: () => /\b(?:the )?day after tomorrow\b/i,
-  extract({ refDate }) {
-    const day = new Date(refDate.getFullYear(), refDate.getMonth(), refDate.getDate() + 2);
-    return { year: day.getFullYear(), month: day.getMonth() + 1, day: day.getDate() };
-  },
+  extract: ({ refDate }) => daysAfter(refDate, 2),
+});
+// It reads "thursday next week". In this order it would take the week alone.
+const WEEKDAYS = ["mon", "tue", "wed", "thu", "fri", "sat", "sun"];
+parser.parsers.push({
+  pattern: () => /\bnext week,? (?:on )?(mon|tues?|wed(?:nes)?|thu(?:rs)?|fri|sat(?:ur)?|sun)(?:day)?\b/i,
+  extract: ({ refDate }, [, weekday = ""]) =>
+    daysAfter(mondayOf(refDate), 7 + WEEKDAYS.indexOf(weekday.slice(0, 3).toLowerCase())),
 });
 
 // With full stops the day comes first, whatever the parser makes of 5/6.
@@ -55,6 +65,7 @@ const MISREAD = new RegExp(
     // raise it at 20%, from 3 to 5 px
     "(?:from \\d+ to )?\\d[\\d.,]*\\s?(?:[%€$]|(?:zł|pln|eur|usd|kg|km|cm|mb|gb|px|m?s|sec(?:onds?)?)(?!\\p{L}))",
     "24/7",
+    "\\bweekdays?\\b", // standup every weekday
     '(?<!\\S)(?:"[^"]{1,99}"|[“„][^”]{1,99}”)', // read "The Day After Tomorrow"
     "\\b(?:at|from) \\d+(?: to \\d+)? (?=(?!\\w+day)[a-z]{2,}[^\\Wius]s\\b)", // look at 3 offers
     `\\bfrom(?= \\d+ (?:to \\d+ )?${MONTH})`, // a month, no hour

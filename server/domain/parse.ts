@@ -189,7 +189,9 @@ export type TypedDate = {
 };
 
 /** Reads what was typed into a date field. */
-export function parseWhen(typed: string, now = new Date()): TypedDate | null {
+export function parseWhen(entered: string, now = new Date()): TypedDate | null {
+  // In a sentence 24.12 could be a version or a price.
+  const typed = entered.replace(/^\s*(\d{1,2})\.(0?[1-9]|1[0-2])\.?(?=\s|$)/, "$2/$1");
   const [date] = findDates(typed, now);
   if (!date) return null;
   const [day = "", time = ""] = toDateTimeStr(date.at).split("T");
@@ -212,7 +214,7 @@ function isOtherWord(word: string, before: string, after: string): boolean {
   if (/^\p{L}+$/u.test(word) && /\bthe $/i.test(before) && describes) return true;
   if (/^(?:cz|pt)\.$/i.test(word)) return /^ ?(?:\d|[IVX]+\b|["„“])/.test(after);
   if (!isMonth(word) || !(before + after).trim()) return false;
-  if (/(?<!\S)za $/i.test(before)) return true;
+  if (/(?<!\S)za (?:miesiąc )?$/i.test(before)) return true;
   return (/^may$/i.test(word) || describes) && !/(?<!\S)(?:in|by|until|till|before|do|na|w) $/i.test(before);
 }
 

@@ -45,6 +45,12 @@ const UNITS: [english: string, polish: string][] = [
 const POLISH_UNITS = Object.fromEntries(
   UNITS.flatMap(([english, polish]) => polish.split(" ").map((word) => [word, english])),
 );
+const COUNTS: Readonly<Record<string, string>> = { dwa: "2", dwie: "2", trzy: "3", cztery: "4", pół: "half" };
+const ONES: Readonly<Record<string, string>> = {
+  tydzień: "next week",
+  miesiąc: "in 1 months",
+  godzinę: "in 1 hours",
+};
 const NEXT = "(?:nast[ęe]pn|przysz[łl])(?:ym|y|a|ą)";
 const DATE_WORD = longestFirst([...Object.keys(POLISH_DATE_WORDS), "weekend"]);
 
@@ -57,10 +63,14 @@ const HALVES: Readonly<Record<string, string>> = {
 
 const POLISH_PHRASE = new RegExp(
   `(?<![\\p{L}\\d])(?:${[
-    `za (?<count>\\d+) (?<unit>${longestFirst(Object.keys(POLISH_UNITS))})`,
+    `za (?<count>\\d+|${longestFirst(Object.keys(COUNTS))}) (?<unit>${longestFirst(Object.keys(POLISH_UNITS))})`,
+    // An invoice is "za miesiąc luty".
+    `za (?<one>${Object.keys(ONES).join("|")})(?! (?:\\d|${DATE_WORD}))`,
+    "(?<day>\\d{1,2})\\.(?<month>0[1-9]|1[0-2])(?= o \\d)",
     `we? (?:(?:ten|t[eęąo]|najbliższ\\p{L}+|każd\\p{L}+) )?(?<inDay>${DATE_WORD})`,
     `(?:we? )?${NEXT} (?<next>tydzień|tydzien|tygodniu|${DATE_WORD})`,
     `o (?:godzinie |godz\\. ?)?(?<time>${TIME})(?: (?<half>${longestFirst(Object.keys(HALVES))}))?(?! \\p{L}+[ae]ch(?!\\p{L}))`,
+    `od (?<fromDay>${DATE_WORD}) do (?<toDay>${DATE_WORD})`,
     `od (?<from>${TIME}) do (?<to>${TIME})(?:(?<=[:.]\\d\\d)|(?! \\p{L})|(?= (?:${DATE_WORD})))`,
     `ko(?:niec|ńca) (?<endOf>miesiąca|${DATE_WORD})`,
     `(?<word>${DATE_WORD})`,
@@ -105,14 +115,19 @@ export function normalizePolishDates(typed: string): NormalizedText {
   };
 }
 
-function inEnglish(phrase: Record<string, string | undefined>): string {
-  const { count, unit, next, time, half, from, to, endOf, inDay, word } = phrase;
-  if (unit) return `in ${count} ${POLISH_UNITS[unit.toLowerCase()]}`;
-  if (time) return `at ${clock(time)}${half ? ` ${HALVES[half.toLowerCase()]}` : ""}`;
-  if (from && to) return `from ${clock(from)} to ${clock(to)}`;
-  if (endOf) return `end of ${/^mies/i.test(endOf) ? "month" : englishOf(endOf)}`;
-  if (next) return `next ${/^tyg|^tyd/i.test(next) ? "week" : englishOf(next)}`;
-  return englishOf(inDay ?? word ?? "");
+function inEnglish(said: Record<string, string | undefined>): string {
+  if (said.unit) {
+    const count = said.count!.toLowerCase();
+    return `in ${COUNTS[count] ?? count} ${POLISH_UNITS[said.unit.toLowerCase()]}`;
+  }
+  if (said.one) return ONES[said.one.toLowerCase()]!;
+  if (said.day) return `${said.month}/${said.day}`;
+  if (said.time) return `at ${clock(said.time)}${said.half ? ` ${HALVES[said.half.toLowerCase()]}` : ""}`;
+  if (said.from) return `from ${clock(said.from)} to ${clock(said.to!)}`;
+  if (said.fromDay) return `${englishOf(said.fromDay)} to ${englishOf(said.toDay!)}`;
+  if (said.endOf) return `end of ${/^mies/i.test(said.endOf) ? "month" : englishOf(said.endOf)}`;
+  if (said.next) return `next ${/^tyg|^tyd/i.test(said.next) ? "week" : englishOf(said.next)}`;
+  return englishOf(said.inDay ?? said.word ?? "");
 }
 
 /** "O 4:15" is at night, unlike what is said as "at 4:15". */
