@@ -139,14 +139,17 @@ export function useAddOnClick() {
   });
 }
 
-/** The time, at most a minute old. It starts with the page's and keeps its form, with seconds or without. */
-export function useNow(initial: string): string {
-  const [now, setNow] = useState(initial);
+/**
+ * The time, at most a minute old, in the form of the page's, with seconds or without. It starts with that, and again
+ * whenever the page's data is read anew: the first refresh after midnight shows another day.
+ */
+export function useNow(ofPage: string): string {
+  const [tick, setTick] = useState({ ofPage, now: ofPage });
   useEffect(() => {
-    const clock = setInterval(() => setNow(nowStamp().slice(0, initial.length)), 60_000);
+    const clock = setInterval(() => setTick({ ofPage, now: nowStamp().slice(0, ofPage.length) }), 60_000);
     return () => clearInterval(clock);
-  }, [initial.length]);
-  return now;
+  }, [ofPage]);
+  return tick.ofPage === ofPage ? tick.now : ofPage;
 }
 
 const WRITING = "input, textarea, [contenteditable='true'], [role='dialog'], [role='alertdialog']";
