@@ -98,6 +98,12 @@ export function fmtSpan(ms: number): string {
   return `${Math.floor(minutes / 60)} h${rest ? ` ${rest} min` : ""}`;
 }
 
+/** Hours with at most one decimal: 7.5 for 450 minutes. */
+export function fmtHours(minutes: number, language: Language): string {
+  const hours = String(Math.round(minutes / 6) / 10);
+  return language === "pl" ? hours.replace(".", ",") : hours;
+}
+
 export const fmtTime = (text: string) => toDateTimeStr(parseLocal(text)).slice(-5);
 
 /** Mon, 5 Jan */

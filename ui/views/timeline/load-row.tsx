@@ -1,6 +1,7 @@
 import { memo } from "react";
-import { fmtDay } from "../../../server/domain/dates.ts";
+import { fmtDay, fmtHours } from "../../../server/domain/dates.ts";
 import type { DayLoads } from "../../../server/domain/timeline.ts";
+import type { Language } from "../../../server/domain/types.ts";
 import { useTranslation } from "../../shell/language.tsx";
 import { cx } from "../../shell/ui.tsx";
 import { daysFrom } from "./axis-labels.ts";
@@ -9,8 +10,8 @@ import { dayAt, type TimelineScale, textWidth } from "./scale.ts";
 type LoadProps = { loads: DayLoads; dayMinutes: number; scale: TimelineScale; first: number; end: number };
 
 /** 45m, 1.5h */
-const hoursText = (minutes: number) =>
-  minutes < 60 ? `${Math.round(minutes)}m` : `${Math.round(minutes / 6) / 10}h`;
+const loadText = (minutes: number, language: Language) =>
+  minutes < 60 ? `${Math.round(minutes)}m` : `${fmtHours(minutes, language)}h`;
 
 /** The height of a day that is planned from beginning to end. */
 const FULL = 16;
@@ -24,7 +25,7 @@ export const LoadRow = memo(function LoadRow({ loads, dayMinutes, scale, first, 
     const load = loads[day];
     const minutes = (isPast ? load?.done : load?.planned) ?? 0;
     if (minutes === 0) return null;
-    const text = hoursText(minutes);
+    const text = loadText(minutes, t.language);
     const left = scale.X(position) + 1;
     const width = Math.max(2, Math.min(scale.X(position + 1) - 1 - left, 28));
     const title = t(isPast ? "{0}: {1} done" : "{0}: {1} planned", [fmtDay(day, t.language), text]);

@@ -7,9 +7,6 @@ import { areaColor, isOverdue } from "../task-look.ts";
 
 /* What the planner did, in words and figures. */
 
-/** 7.5 for 450 minutes. */
-export const hoursOf = (minutes: number) => Math.round(minutes / 6) / 10;
-
 export const WEEKDAYS = ["Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"] as const;
 
 /** How many tasks the plan holds, in how many blocks. */

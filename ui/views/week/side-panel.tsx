@@ -2,7 +2,7 @@ import Link from "next/link";
 import { useRouter } from "next/navigation";
 import { memo, useState } from "react";
 import type { WeekData } from "../../../server/app/data/week.ts";
-import { fmtDay, fmtShort } from "../../../server/domain/dates.ts";
+import { fmtDay, fmtHours, fmtShort } from "../../../server/domain/dates.ts";
 import { blockMinutes } from "../../../server/domain/planner.ts";
 import type { Task } from "../../../server/domain/types.ts";
 import type { WeekPlan } from "../../../server/domain/week.ts";
@@ -11,7 +11,7 @@ import { useTranslation } from "../../shell/language.tsx";
 import { Button, cx, Dot, Segmented, Switch } from "../../shell/ui.tsx";
 import { type Places, taskAgent, taskColor, taskName } from "../task-look.ts";
 import { pressable } from "../view-helpers.tsx";
-import { areaShares, hoursOf, insightsOf, planSummary, workDaysInWords } from "./explained.ts";
+import { areaShares, insightsOf, planSummary, workDaysInWords } from "./explained.ts";
 import { hasWords, wordsOf } from "./to-place.ts";
 import type { TakeHold } from "./use-week-drag.ts";
 
@@ -132,7 +132,7 @@ function PlaceRow({ task, places, selectedId, draggedId, onPress, onTakeHold }: 
           {fmtShort(plannedDate, t.language)}
         </span>
       )}
-      <span className="hint">{length < 60 ? `${length}m` : t("{0} h", [hoursOf(length)])}</span>
+      <span className="hint">{length < 60 ? `${length}m` : t("{0} h", [fmtHours(length, t.language)])}</span>
     </div>
   );
 }
@@ -168,8 +168,10 @@ function PlanExplained({ week, places, tasks, now, showsPlan, onShowPlan, onPres
             const task = tasks.find(({ id }) => id === taskId);
             const hasBlocks = plan.blocks.some((block) => block.taskId === taskId);
             const needs = hasBlocks
-              ? t("needs {0} h more and there's no free slot left this week.", [hoursOf(minutes)])
-              : t("needs {0} h and there's no free slot left this week.", [hoursOf(minutes)]);
+              ? t("needs {0} h more and there's no free slot left this week.", [
+                  fmtHours(minutes, t.language),
+                ])
+              : t("needs {0} h and there's no free slot left this week.", [fmtHours(minutes, t.language)]);
             return (
               <button
                 key={taskId}
@@ -233,7 +235,7 @@ function PlannedHours({ plan, places, current }: { plan: WeekPlan; places: Place
       <h3 className="section-head">
         {current ? t("Rest of this week") : t("This week")}
         <span className="aside ml-auto">
-          {t("{0} of {1} h", [hoursOf(plannedMinutes), hoursOf(capacityMinutes)])}
+          {t("{0} of {1} h", [fmtHours(plannedMinutes, t.language), fmtHours(capacityMinutes, t.language)])}
         </span>
       </h3>
       <div className="gauge h-1.5 gap-px rounded-full">
@@ -245,7 +247,7 @@ function PlannedHours({ plan, places, current }: { plan: WeekPlan; places: Place
         {shares.map(({ id, name, color, minutes }) => (
           <span key={id} className="flex items-center gap-1.25">
             <Dot color={color} size={6} />
-            {name} {t("{0} h", [hoursOf(minutes)])}
+            {name} {t("{0} h", [fmtHours(minutes, t.language)])}
           </span>
         ))}
       </p>

@@ -3,7 +3,15 @@
 import { useSearchParams } from "next/navigation";
 import { type CSSProperties, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { WeekData } from "../../../server/app/data/week.ts";
-import { addDaysStr, dateOnly, hhmm, minutesOf, parseLocal, timeOf } from "../../../server/domain/dates.ts";
+import {
+  addDaysStr,
+  dateOnly,
+  fmtHours,
+  hhmm,
+  minutesOf,
+  parseLocal,
+  timeOf,
+} from "../../../server/domain/dates.ts";
 import { AGENT_LABEL } from "../../../server/domain/labels.ts";
 import type { WeekPlan } from "../../../server/domain/week.ts";
 import { useTranslation } from "../../shell/language.tsx";
@@ -16,7 +24,6 @@ import { PeriodNav, useNow, ViewHeader, ViewSwitch } from "../view-helpers.tsx";
 import { allDayTasks, blocksOf, duesOf, sideBySide } from "./blocks.ts";
 import { DayColumn } from "./day-column.tsx";
 import { AllDayRow, COLUMNS, DayHeads, DayStrip, DueList, GUTTER } from "./days.tsx";
-import { hoursOf } from "./explained.ts";
 import { yOf } from "./placing.ts";
 import { SidePanel } from "./side-panel.tsx";
 import { tasksToPlace } from "./to-place.ts";
@@ -221,8 +228,8 @@ function PlannedHours({ plan, current }: { plan: WeekPlan; current: boolean }) {
   const bold = "font-medium text-fg2";
   return (
     <span>
-      <b className={bold}>{hoursOf(plan.plannedMinutes)}</b> {t("h planned of")}{" "}
-      <b className={bold}>{hoursOf(plan.capacityMinutes)}</b>{" "}
+      <b className={bold}>{fmtHours(plan.plannedMinutes, t.language)}</b> {t("h planned of")}{" "}
+      <b className={bold}>{fmtHours(plan.capacityMinutes, t.language)}</b>{" "}
       {current ? t("h focus time left") : t("h focus time")}
     </span>
   );
