@@ -113,7 +113,8 @@ test("an open window follows the plan and the day, with one request at a time", 
   await page.route("**/api/state", (route) => void asked.push(route));
   await page.reload();
   await expect.poll(() => asked.length).toBe(1);
-  await page.clock.runFor(3 * 4000);
+  // From here on the page's time passes only when told to.
+  await page.clock.pauseAt(Date.now() + 3 * 4000);
   await page.evaluate(() => {
     for (let event = 0; event < 2; event++) window.dispatchEvent(new Event("tavrenly:poll-state"));
   });

@@ -37,9 +37,8 @@ test("tasks move at once, quick moves all count, and a refused one springs back"
   expect(await up.isDisabled()).toBe(true);
   await page.getByRole("button", { name: /^Move .*3 down$/ }).click();
   await expect.poll(() => order(page)).toBe("Walls Paint Roof");
-  await page.waitForLoadState("networkidle");
   await page.reload();
-  expect(await order(page)).toBe("Walls Paint Roof");
+  await expect.poll(() => order(page)).toBe("Walls Paint Roof");
 
   await page.route("**/api/actions/*", (route) =>
     route.fulfill({ json: { ok: false, error: "Invalid task order" } }),
