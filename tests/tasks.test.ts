@@ -168,3 +168,14 @@ test("of a long list only what is near the view is drawn, and a link scrolls to 
   await page.getByText("Done", { exact: true }).click();
   expect((await titles(page)).at(-1)).toBe("Call 200");
 });
+
+test("rows in sight keep their place when an agent adds tasks above them", async () => {
+  const page = await app.open("/area/work");
+  await page.locator(".scroll").evaluate((list) => list.scrollTo(0, 3000));
+  const reading = row(page, "Call 85");
+  const place = await reading.boundingBox();
+  for (let n = 0; n < 3; n++) await add({ title: "Urgent", areaId: "work", priority: 1 });
+  await poll(page);
+  await page.getByRole("button", { name: "Todo 202" }).waitFor();
+  expect(await reading.boundingBox()).toEqual(place);
+});

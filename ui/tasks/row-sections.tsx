@@ -100,12 +100,15 @@ export function RowSections({ sections, reveal, children }: SectionsProps) {
       {sections.map(({ id, head, count, rowHeight, row }, index) => {
         const { from, to } = drawn[index]!;
         const height = rowHeight ? `${rowHeight}px` : "var(--spacing-row)";
+        // Stand-ins for the other rows. Were the section itself as high, the browser wouldn't keep the rows in sight
+        // where they are when an agent adds tasks above them.
+        const room = (rows: number) => <div style={{ height: `calc(${rows} * ${height})` }} />;
         return (
-          <section key={id} style={{ height: `calc(var(--spacing-group) + ${count} * ${height})` }}>
+          <section key={id}>
             {head}
-            <div style={{ paddingTop: `calc(${from} * ${height})` }}>
-              {Array.from({ length: to - from }, (_, place) => row(from + place))}
-            </div>
+            {room(from)}
+            {Array.from({ length: to - from }, (_, place) => row(from + place))}
+            {room(count - to)}
           </section>
         );
       })}
