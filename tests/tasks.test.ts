@@ -43,6 +43,10 @@ test("words being written stay while their task changes elsewhere, and are saved
   await page.keyboard.type(" May");
   expect(await page.getByLabel("Title").inputValue()).toBe("Plan for May");
   expect(await page.getByLabel("Description").textContent()).toBe("An agent's");
+  await page.getByLabel("Description").click();
+  await press(page, "Control+End");
+  await page.keyboard.type(" and mine");
+  await change({ description: "An agent's\nMore", priority: 3 }, "Medium");
 
   await item.nth(1).click();
   await row(page, "Plan for May").waitFor();
@@ -57,6 +61,7 @@ test("words being written stay while their task changes elsewhere, and are saved
     "Budget",
     "Dates are set",
   ]);
+  expect(await page.getByLabel("Description").textContent()).toBe("An agent's and mineMore");
 });
 
 test("words that couldn't be saved are still there when their task is opened again, also on a new page", async () => {

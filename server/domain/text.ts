@@ -32,3 +32,13 @@ export function sameText(one: string, other: string): boolean {
   const plain = (text: string) => text.toLowerCase().replace(/\s+/g, " ").trim();
   return plain(one) === plain(other);
 }
+
+/** What has to be replaced in a text, or in a list of its lines, to make the next one of it: as little as possible. */
+export function changeBetween<Text extends string | string[]>(old: Text, next: Text) {
+  const shorter = Math.min(old.length, next.length);
+  let from = 0;
+  while (from < shorter && old[from] === next[from]) from++;
+  let same = 0;
+  while (same < shorter - from && old.at(-1 - same) === next.at(-1 - same)) same++;
+  return { from, to: old.length - same, insert: next.slice(from, next.length - same) as Text };
+}

@@ -1,4 +1,5 @@
-import { useEffect, useEffectEvent, useState, useSyncExternalStore } from "react";
+import { useEffect, useEffectEvent, useLayoutEffect, useState, useSyncExternalStore } from "react";
+import { changeBetween } from "../../server/domain/text.ts";
 import type { ActionResult } from "../../server/domain/types.ts";
 import { type useAction, useOptimisticList } from "./action.ts";
 
@@ -8,6 +9,8 @@ type Run = ReturnType<typeof useAction>["run"];
 
 type Typed = {
   text: string;
+  /** The stored text that it began with. */
+  from?: string;
   /** On its way to the server, in place of this stored text. */
   replaces?: string;
 };
@@ -35,8 +38,23 @@ function keep(name: string, typed: Typed | null) {
 }
 
 /** After a failure, unless the user has typed something else since. */
-function giveBack(name: string, text: string) {
-  if ((unsaved.get(name)?.text ?? text) === text) keep(name, { text });
+function giveBack(name: string, text: string, from?: string) {
+  if ((unsaved.get(name)?.text ?? text) === text) keep(name, { text, from });
+}
+
+type Change = ReturnType<typeof changeBetween<string[]>>;
+
+const linesOf = (text: string) => (text ? text.split("\n") : []);
+
+/** The typed text with the lines that changed elsewhere since it began. Lines that both changed stay as typed. */
+export function withChanges(typed: string, from: string, stored: string): string {
+  const before = linesOf(from);
+  const changes = [typed, stored].map((text) => changeBetween(before, linesOf(text)));
+  const [first, second] = changes.sort((one, other) => one.from - other.from) as [Change, Change];
+  if (first.to > second.from) return typed;
+  const between = before.slice(first.to, second.from);
+  const lines = [before.slice(0, first.from), first.insert, between, second.insert, before.slice(second.to)];
+  return lines.flat().join("\n");
 }
 
 function watch(watcher: () => void) {
@@ -93,7 +111,7 @@ export function useDraft(
       const sent = { text, replaces: stored };
       keep(name, sent);
       show(text);
-      const answer = await orElse(saving, () => giveBack(name, text));
+      const answer = await orElse(saving, () => giveBack(name, text, stored));
       if (unsaved.get(name) === sent) keep(name, null);
       return answer;
     });
@@ -103,6 +121,13 @@ export function useDraft(
     const typed = unsaved.get(name);
     if (typed && typed.replaces === undefined) send(typed.text);
   }
+
+  // An agent may add what it found to the description that the user is writing.
+  useLayoutEffect(() => {
+    const typed = unsaved.get(name);
+    if (typed?.from === undefined || typed.from === stored) return;
+    keep(name, { text: withChanges(typed.text, typed.from, stored), from: stored });
+  }, [name, stored]);
 
   const appear = useEffectEvent(() => {
     const typed = unsaved.get(name);
@@ -126,7 +151,8 @@ export function useDraft(
 
   return {
     text: typed ?? shown,
-    write: (text: string | null) => keep(name, text === null ? null : { text }),
+    write: (text: string | null) =>
+      keep(name, text === null ? null : { text, from: unsaved.get(name)?.from ?? shown }),
     leave,
   };
 }

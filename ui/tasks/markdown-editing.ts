@@ -9,6 +9,7 @@ import { HighlightStyle, syntaxHighlighting } from "@codemirror/language";
 import { Annotation, Compartment, EditorSelection, Prec, type StateCommand } from "@codemirror/state";
 import { EditorView, keymap, placeholder } from "@codemirror/view";
 import { tags } from "@lezer/highlight";
+import { changeBetween } from "../../server/domain/text.ts";
 import { openLinks, showLiveMarks } from "./live-marks.ts";
 
 /* The editor behind `MarkdownEditor`: large, so pages load it apart. */
@@ -67,8 +68,9 @@ export function startEditor(parent: HTMLElement, { text, wording, onChange, onBl
       view.dispatch({ selection: EditorSelection.cursor(view.state.doc.length) });
     },
     setText(next: string) {
-      const changes = difference(view.state.doc.toString(), next.replace(/\r\n?/g, "\n"));
-      if (changes) view.dispatch({ changes, annotations: fromOwner.of(true) });
+      const [old, text] = [view.state.doc.toString(), next.replace(/\r\n?/g, "\n")];
+      // Only what differs, so that the cursor stays at its words.
+      if (old !== text) view.dispatch({ changes: changeBetween(old, text), annotations: fromOwner.of(true) });
     },
     setWording(next: Wording) {
       if (next !== wording) view.dispatch({ effects: worded.reconfigure(inWords(next)) });
@@ -76,17 +78,6 @@ export function startEditor(parent: HTMLElement, { text, wording, onChange, onBl
     },
     destroy: () => view.destroy(),
   };
-}
-
-/** What to replace, as little as possible: the cursor stays at its words. */
-function difference(old: string, next: string) {
-  if (old === next) return null;
-  const shorter = Math.min(old.length, next.length);
-  let from = 0;
-  while (from < shorter && old[from] === next[from]) from++;
-  let same = 0;
-  while (same < shorter - from && old.at(-1 - same) === next.at(-1 - same)) same++;
-  return { from, to: old.length - same, insert: next.slice(from, next.length - same) };
 }
 
 const inWords = ({ label, placeholder: empty, linkTitle }: Wording) => [
