@@ -18,6 +18,8 @@ export type FoundDate = {
   isMention: boolean;
 };
 
+export const MONTH = "(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)";
+
 function daysAfter(from: Date, days: number) {
   const day = new Date(from.getFullYear(), from.getMonth(), from.getDate() + days);
   return { year: day.getFullYear(), month: day.getMonth() + 1, day: day.getDate() };
@@ -39,6 +41,22 @@ parser.parsers.push({
     daysAfter(mondayOf(refDate), 7 + WEEKDAYS.indexOf(weekday.slice(0, 3).toLowerCase())),
 });
 
+// Alone 10-12 could be pages. After a day it can only be hours.
+const HOURS = new RegExp(
+  `(?<=(?:day|tomorrow|mon|tue|wed|thu|fri|sat|sun) )(\\d{1,2})-(\\d{1,2})(?![\\w:.-]| ${MONTH})`,
+  "i",
+);
+parser.parsers.push({
+  pattern: () => HOURS,
+  extract(context, match) {
+    const [text, from, to] = match;
+    if (Number(from) > 23 || Number(to) > 24) return null;
+    const afternoon = /^[1-5]$/.test(from!) ? 12 : 0;
+    const [start, end] = [Number(from) + afternoon, Number(to) + afternoon];
+    return context.createParsingResult(match.index!, text, { hour: start }, { hour: end });
+  },
+});
+
 // With full stops the day comes first, whatever the parser makes of 5/6.
 parser.parsers.unshift({
   pattern: () => /(?<![\d.])(\d{1,2})\.(0?[1-9]|1[0-2])\.(\d{4})(?!\d)/,
@@ -56,8 +74,6 @@ parser.refiners.unshift({
     return results;
   },
 });
-
-export const MONTH = "(?:jan|feb|mar|apr|may|jun|jul|aug|sep|oct|nov|dec)";
 
 /** What the parser takes for a date or a time zone, or lets spoil the date beside it. */
 const MISREAD = new RegExp(

@@ -50,7 +50,8 @@ const token = (pattern: string) => new RegExp(`(?<!\\S)${pattern}`, "giu");
 const WORD_END = "(?![\\p{L}\\p{N}_])";
 
 const PRIORITY = token(`!(${Object.keys(PRIORITY_WORDS).join("|")})${WORD_END}`);
-const LABEL = token("#([\\p{L}\\p{M}\\p{N}_-]+)");
+/** A number alone is that of an issue: "Review #482". */
+const LABEL = token("#(?!\\d+(?![\\p{L}\\p{M}\\p{N}_-]))([\\p{L}\\p{M}\\p{N}_-]+)");
 const PROJECT = token("@([\\p{L}\\p{M}\\p{N}_-]+)");
 const DURATION = token(
   `(?:for|przez|na) (\\d+(?:[.,]\\d+)?)\\s*(?:(${HOURS})(?:\\s*(\\d+)\\s*(?:${MINUTES}))?|${MINUTES})${WORD_END}`,
@@ -208,9 +209,14 @@ function findDates(typed: string, now: Date): FoundDate[] {
     .filter(({ index, text }) => !isOtherWord(text, typed.slice(0, index), typed.slice(index + text.length)));
 }
 
+/** Behind these stands another day than the one that would be read. */
+const OTHER_DAY =
+  /(?:\b(?:every|each) (?:other|second)|\bco drug\p{L}+|początku|połowie|\b(?:beginning|middle) of) $/iu;
+
 /** Words that name a day or a month elsewhere: "the today view", "raport cz. 2", "you may call", "faktura za luty". */
 function isOtherWord(word: string, before: string, after: string): boolean {
   const describes = /^ \p{L}/u.test(after);
+  if (OTHER_DAY.test(before)) return true;
   if (/^\p{L}+$/u.test(word) && /\bthe $/i.test(before) && describes) return true;
   if (/^(?:cz|pt)\.$/i.test(word)) return /^ ?(?:\d|[IVX]+\b|["„“])/.test(after);
   if (!isMonth(word) || !(before + after).trim()) return false;

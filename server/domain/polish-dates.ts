@@ -51,6 +51,9 @@ const ONES: Readonly<Record<string, string>> = {
   miesiąc: "in 1 months",
   godzinę: "in 1 hours",
 };
+/** What is paid or told "za miesiąc" is for that month, not in a month. */
+const NOT_FOR =
+  "(?<!(?:płac|płat|cen|stawk|faktur|rachun|czynsz|abonament|składk|raport|rozlicz|podsumowan)\\p{L}* )";
 const NEXT = "(?:nast[ęe]pn|przysz[łl])(?:ym|y|a|ą)";
 const DATE_WORD = longestFirst([...Object.keys(POLISH_DATE_WORDS), "weekend"]);
 
@@ -64,14 +67,13 @@ const HALVES: Readonly<Record<string, string>> = {
 const POLISH_PHRASE = new RegExp(
   `(?<![\\p{L}\\d])(?:${[
     `za (?<count>\\d+|${longestFirst(Object.keys(COUNTS))}) (?<unit>${longestFirst(Object.keys(POLISH_UNITS))})`,
-    // An invoice is "za miesiąc luty".
-    `za (?<one>${Object.keys(ONES).join("|")})(?! (?:\\d|${DATE_WORD}))`,
+    `${NOT_FOR}za (?<one>${Object.keys(ONES).join("|")})(?! (?:\\d|${DATE_WORD}))`,
     "(?<day>\\d{1,2})\\.(?<month>0[1-9]|1[0-2])(?= o \\d)",
     `we? (?:(?:ten|t[eęąo]|najbliższ\\p{L}+|każd\\p{L}+) )?(?<inDay>${DATE_WORD})`,
     `(?:we? )?${NEXT} (?<next>tydzień|tydzien|tygodniu|${DATE_WORD})`,
     `o (?:godzinie |godz\\. ?)?(?<time>${TIME})(?: (?<half>${longestFirst(Object.keys(HALVES))}))?(?! \\p{L}+[ae]ch(?!\\p{L}))`,
     `od (?<fromDay>${DATE_WORD}) do (?<toDay>${DATE_WORD})`,
-    `od (?<from>${TIME}) do (?<to>${TIME})(?:(?<=[:.]\\d\\d)|(?! \\p{L})|(?= (?:${DATE_WORD})))`,
+    `od (?<from>${TIME}) do (?<to>${TIME})(?:(?<=[:.]\\d\\d)|(?! \\p{L})|(?= (?:we? )?(?:${DATE_WORD})))`,
     `ko(?:niec|ńca) (?<endOf>miesiąca|${DATE_WORD})`,
     `(?<word>${DATE_WORD})`,
   ].join("|")})(?![\\p{L}\\d])`,
