@@ -55,7 +55,7 @@ test("marks count after white space, and the last of several decides", () => {
     ["!średni", { title: "", priority: 3 }],
     ["!5 !highest a!high", { title: "!5 !highest a!high", priority: null }],
     ["#a#b #Żółty-1", { title: "#b", labels: ["a", "żółty-1"] }],
-    ["Review #482 and #2-factor", { title: "Review #482 and", labels: ["2-factor"] }],
+    ["Review #482 and #2-factor", { title: "Review and", labels: ["482", "2-factor"] }],
     ["#jutro", { labels: ["jutro"], date: null }],
     ["for 0 min", { durationMin: 0 }],
     ["na 2,5 godziny", { durationMin: 150 }],
@@ -63,7 +63,7 @@ test("marks count after white space, and the last of several decides", () => {
     ["for 1h 30m", { durationMin: 90, title: "" }],
     ["for 5 meters", { title: "for 5 meters", durationMin: null }],
     ["Plan for 2 hours", { title: "Plan", durationMin: 120, date: null }],
-    ["weekly report friday", { title: "weekly report", weekly: true }],
+    ["weekly report friday", { title: "report", weekly: true }],
     ["Gym weekly friday", { title: "Gym", weekly: true }],
     ["Standup every monday 9:30", { title: "Standup", weekly: true, date: "2026-03-09T09:30" }],
     ["Siłownia co wtorek", { title: "Siłownia", weekly: true, date: "2026-03-10" }],
@@ -154,7 +154,7 @@ test("a title that only speaks of time stays whole", () => {
   for (const title of titles) {
     expect(parseQuickAdd(title, new Date(WEDNESDAY))).toEqual({ ...NOTHING, title });
   }
-  const dateless = parseQuickAdd("Buy sun cream", new Date(WEDNESDAY), undefined, false);
+  const dateless = parseQuickAdd("Buy sun cream", new Date(WEDNESDAY), undefined, ["date"]);
   expect(dateless).toEqual({ ...NOTHING, title: "Buy sun cream" });
 });
 

@@ -50,8 +50,7 @@ const token = (pattern: string) => new RegExp(`(?<!\\S)${pattern}`, "giu");
 const WORD_END = "(?![\\p{L}\\p{N}_])";
 
 const PRIORITY = token(`!(${Object.keys(PRIORITY_WORDS).join("|")})${WORD_END}`);
-/** A number alone is that of an issue: "Review #482". */
-const LABEL = token("#(?!\\d+(?![\\p{L}\\p{M}\\p{N}_-]))([\\p{L}\\p{M}\\p{N}_-]+)");
+const LABEL = token("#([\\p{L}\\p{M}\\p{N}_-]+)");
 const PROJECT = token("@([\\p{L}\\p{M}\\p{N}_-]+)");
 const DURATION = token(
   `(?:for|przez|na) (\\d+(?:[.,]\\d+)?)\\s*(?:(${HOURS})(?:\\s*(\\d+)\\s*(?:${MINUTES}))?|${MINUTES})${WORD_END}`,
@@ -60,13 +59,14 @@ const WEEKLY = token("(?:every week|weekly|each week|co tydzień|co tydzien)(?![
 
 /**
  * Takes a typed line apart: "Write report tomorrow !high #work @site for 90 min". A word after "@" that is no
- * project stays in the title: "lunch with @anna". So does a date that isn't meant as one: "buy sun cream".
+ * project stays in the title: "lunch with @anna". So do pieces of the kinds that the user has taken back, such as
+ * the date in "buy sun cream".
  */
 export function parseQuickAdd(
   typed: string,
   now = new Date(),
   isProject = (_word: string) => true,
-  hasDate = true,
+  takenBack: readonly QuickAddToken["kind"][] = [],
 ): QuickAddResult {
   const tokens: QuickAddToken[] = [];
   const find = (kind: QuickAddToken["kind"], pattern: RegExp) =>
@@ -80,7 +80,7 @@ export function parseQuickAdd(
   const labels = find("label", LABEL).map((match) => match[1]!.toLowerCase());
   const project = find("project", PROJECT).at(-1)?.[1];
   const duration = find("duration", DURATION).at(-1);
-  const weekly = find("repeat", WEEKLY).length > 0;
+  const weekly = !takenBack.includes("repeat") && find("repeat", WEEKLY).length > 0;
 
   // Blotted out, "#jutro" names no day and "for 2 hours" no hour.
   const readable = tokens.reduce(
@@ -88,7 +88,9 @@ export function parseQuickAdd(
       text.slice(0, index) + "_".repeat(length) + text.slice(index + length),
     typed,
   );
-  const dates = hasDate ? findDates(readable, now).filter((found) => !found.isMention) : [];
+  const dates = takenBack.includes("date")
+    ? []
+    : findDates(readable, now).filter((found) => !found.isMention);
   const [date] = dates;
   // The day and its hour may stand apart: "Friday standup at 9:30".
   const other =
@@ -146,7 +148,6 @@ function withLeadIn({ index, text }: FoundDate, typed: string) {
 function titleOf(typed: string, tokens: readonly QuickAddToken[]): string {
   return (
     tokens
-      .filter((token) => !describes(token, typed, tokens))
       .reduceRight((text, { index, text: { length } }) => {
         const before = text.slice(0, index);
         const after = text.slice(index + length);
@@ -164,16 +165,6 @@ function titleOf(typed: string, tokens: readonly QuickAddToken[]): string {
       // A full stop belongs to the word before it, unless it begins one: ".env".
       .replace(/\s+(?=[,.]+(?:\s|$))/g, "")
       .trim()
-  );
-}
-
-/** A "weekly review" is called that, whether it repeats or not. */
-function describes({ text, index }: QuickAddToken, typed: string, tokens: readonly QuickAddToken[]): boolean {
-  const next = index + text.length + 1;
-  return (
-    /^weekly$/i.test(text) &&
-    /^\s\p{L}/u.test(typed.slice(next - 1)) &&
-    !tokens.some((token) => token.index === next)
   );
 }
 

@@ -18,6 +18,7 @@ import {
   inProject,
   projectNamed,
   summaryOf,
+  takenBack,
   unread,
   type Values,
   valuesOf,
@@ -44,26 +45,23 @@ export function QuickAddDialog(props: QuickAddDialogProps) {
   const t = useTranslation();
   const parser = useParser();
   const line = useRef<HTMLInputElement>(null);
-  // Who clears a date that the line gave it has typed no date: "buy sun cream".
-  const hasDate = draft.choices.due !== null;
+  const { line: typed, choices } = draft;
   const read = useMemo(
-    () => (parser ? readLine(parser, draft.line, projects, hasDate) : unread(draft.line)),
-    [parser, draft.line, projects, hasDate],
+    () => (parser ? readLine(parser, typed, choices, projects) : unread(typed)),
+    [parser, typed, choices, projects],
   );
   const values = valuesOf(draft, read, projects);
   const label = mode === "task" ? t("New task") : t("New activity");
 
-  function choose(choices: Choices, final = true) {
-    change({ choices: { ...draft.choices, ...choices } });
+  function choose(chosen: Choices, final = true) {
+    change({ choices: { ...choices, ...chosen } });
     if (final) goOnWith(line);
   }
 
   function create() {
     if (!values.title) return toast(t("Give it a title first"), "error");
     props.onCreate(async () =>
-      parser
-        ? values
-        : valuesOf(draft, readLine(await loadParser(), draft.line, projects, hasDate), projects),
+      parser ? values : valuesOf(draft, readLine(await loadParser(), typed, choices, projects), projects),
     );
     line.current?.focus();
   }
@@ -167,8 +165,13 @@ export function QuickAddDialog(props: QuickAddDialogProps) {
   );
 }
 
-const readLine = (parser: Parser, line: string, projects: readonly Project[], hasDate: boolean) =>
-  parser.parseQuickAdd(line, new Date(), (word) => projectNamed(word, projects) !== undefined, hasDate);
+const readLine = (parser: Parser, line: string, choices: Choices, projects: readonly Project[]) =>
+  parser.parseQuickAdd(
+    line,
+    new Date(),
+    (word) => projectNamed(word, projects) !== undefined,
+    takenBack(choices),
+  );
 
 const STATUSES: TaskStatus[] = ["backlog", "todo", "progress"];
 

@@ -12,6 +12,7 @@ import {
   piecesOf,
   projectNamed,
   summaryOf,
+  takenBack,
   taskOf,
   type Values,
   valuesOf,
@@ -24,7 +25,8 @@ const PROJECTS = [
 ];
 
 function read(line: string, defaults: AddDefaults = {}, choices: Choices = {}, doneWhen = "") {
-  const parsed = parseQuickAdd(line, NOW, (word) => projectNamed(word, PROJECTS) !== undefined);
+  const isProject = (word: string) => projectNamed(word, PROJECTS) !== undefined;
+  const parsed = parseQuickAdd(line, NOW, isProject, takenBack(choices));
   return valuesOf({ ...newDraft(defaults), line, choices, doneWhen }, parsed, PROJECTS, NOW);
 }
 

@@ -65,6 +65,12 @@ export function defaultsOfPage(
 export const projectNamed = (word: string, projects: readonly Project[]) =>
   projects.find(({ id, name }) => id.startsWith(word) || name.toLowerCase().startsWith(word));
 
+/** Who clears a date or a repeat that the line gave has typed none: "Buy sun cream", "Weekly review". */
+export const takenBack = ({ due, weekly }: Choices): QuickAddToken["kind"][] => [
+  ...(due === null ? (["date"] as const) : []),
+  ...(weekly === false ? (["repeat"] as const) : []),
+];
+
 /** A line before it was read. */
 export const unread = (line: string): QuickAddResult => ({
   title: line.trim(),
