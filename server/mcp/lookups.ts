@@ -2,8 +2,6 @@ import { MODE } from "../cloud/connection.ts";
 import { folderProblem } from "../device/folders.ts";
 import type { Area, CalendarEvent, Project, Task } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
-import { sessionCaller } from "./caller.ts";
-import type { StatusName } from "./fields.ts";
 import { refuse } from "./refusal.ts";
 import { listOrNone } from "./texts.ts";
 
@@ -113,10 +111,4 @@ export function checkFolder(folder: string | null | undefined): void {
   }
   const problem = folderProblem(folder);
   if (problem) refuse(`Can't use the folder ${folder}: ${problem}`);
-}
-
-export function refuseSessionStatus(status: StatusName | undefined): void {
-  if (sessionCaller() && status && status !== "todo" && status !== "backlog") {
-    refuse("A session can only add open tasks (todo or backlog). The user decides what's done.");
-  }
 }

@@ -5,11 +5,11 @@ import { PRIORITY_LABEL } from "../../domain/labels.ts";
 import { type Plan, planTimeBlocks, type TimeBlock, totalMinutes } from "../../domain/planner.ts";
 import type { EventOccurrence, Settings, Task } from "../../domain/types.ts";
 import { store } from "../../store/facade.ts";
+import { isDueOn, isOverdue } from "../due.ts";
 import { dateField } from "../fields.ts";
 import { readDate, readDay, shiftDate } from "../readers.ts";
 import { refuse } from "../refusal.ts";
 import { defineTool } from "../registry.ts";
-import { isDueOn, isOverdue } from "../task-work.ts";
 import {
   agendaEventLine,
   block,

@@ -3,8 +3,8 @@ import { toDateStr } from "../../domain/dates.ts";
 import { AGENT_LABEL, LIVE_STATUSES } from "../../domain/labels.ts";
 import type { Preference, Session, Task } from "../../domain/types.ts";
 import { store } from "../../store/facade.ts";
+import { isDueOn, isOverdue } from "../due.ts";
 import { defineTool } from "../registry.ts";
-import { isDueOn, isOverdue } from "../task-work.ts";
 import {
   agendaEventLine,
   block,

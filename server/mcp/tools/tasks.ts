@@ -4,6 +4,8 @@ import { dateOnly, toDateStr } from "../../domain/dates.ts";
 import type { Task } from "../../domain/types.ts";
 import { afterTaskDone } from "../../sessions/lifecycle.ts";
 import { store } from "../../store/facade.ts";
+import { sessionCaller } from "../caller.ts";
+import { isOverdue } from "../due.ts";
 import {
   areaField,
   dateField,
@@ -11,24 +13,17 @@ import {
   priorityNumber,
   projectField,
   STORED_STATUS,
+  type StatusName,
   statusField,
   TASK_FIELDS,
   taskKeyField,
 } from "../fields.ts";
-import {
-  areaName,
-  isInbox,
-  refuseSessionStatus,
-  resolveArea,
-  resolveAreaOrInbox,
-  resolveProject,
-  taskByKey,
-} from "../lookups.ts";
+import { areaName, isInbox, resolveArea, resolveAreaOrInbox, resolveProject, taskByKey } from "../lookups.ts";
+import { createOneTask, readNewTask } from "../new-task.ts";
 import { cleanLabels, readDay } from "../readers.ts";
 import { refuse } from "../refusal.ts";
 import { defineTool } from "../registry.ts";
 import { taskText } from "../task-text.ts";
-import { createOneTask, isOverdue, readNewTask } from "../task-work.ts";
 import { countOf, dayText, joined, placeNames, taskLine, taskLines } from "../texts.ts";
 
 export const listTasks = defineTool({
@@ -153,6 +148,12 @@ export const createTask = defineTool({
     return `Created ${line}.`;
   },
 });
+
+function refuseSessionStatus(status: StatusName | undefined): void {
+  if (sessionCaller() && status && status !== "todo" && status !== "backlog") {
+    refuse("A session can only add open tasks (todo or backlog). The user decides what's done.");
+  }
+}
 
 export const createTasks = defineTool({
   name: "create_tasks",

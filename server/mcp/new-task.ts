@@ -1,5 +1,3 @@
-import { isOpenTask } from "../domain/counts.ts";
-import { dateOnly } from "../domain/dates.ts";
 import type { Task } from "../domain/types.ts";
 import type { TaskInput } from "../store/contract.ts";
 import { store } from "../store/facade.ts";
@@ -8,15 +6,9 @@ import { resolveProject } from "./lookups.ts";
 import { cleanLabels, clearable, plannedParts, readDate } from "./readers.ts";
 import { refuse } from "./refusal.ts";
 
-export const isOverdue = (task: Task, today: string) => isOpenTask(task) && dayOf(task.dueDate) < today;
-export const isDueOn = (task: Task, day: string) => dayOf(task.dueDate) === day;
-
-/** A task without a date comes after all others. */
-const dayOf = (date: string | null) => (date === null ? "later" : dateOnly(date));
-
 type Place = { projectId: string | null; areaId: string | null };
 
-export type NewTask = { input: TaskInput; subtasks: string[] };
+type NewTask = { input: TaskInput; subtasks: string[] };
 
 /** Reads a task that an agent describes. Whatever can't be read is refused here, before anything is stored. */
 export async function readNewTask(
