@@ -51,7 +51,7 @@ export function blockMinutes(task: Pick<Task, "estimateMin">): number {
 /** Fills the free work time from `now` on with suggested blocks: reviews first, then the most urgent tasks. */
 export function planTimeBlocks(request: PlanRequest): Plan {
   const slots = freeSlots(request);
-  const capacityMinutes = slots.reduce((sum, slot) => sum + slot.to - slot.from, 0);
+  const capacityMinutes = minutesIn(slots);
   const today = toDateStr(request.now);
   const blocks: TimeBlock[] = [];
   const unplaced: Unplaced[] = [];
@@ -103,6 +103,13 @@ export function planTimeBlocks(request: PlanRequest): Plan {
   return { blocks, unplaced, plannedMinutes: totalMinutes(blocks), capacityMinutes };
 }
 
+/** The free work time from `now` on around the activities. */
+export function freeMinutes(request: Omit<PlanRequest, "tasks" | "sessions">): number {
+  return minutesIn(freeSlots({ ...request, tasks: [] }));
+}
+
+const minutesIn = (slots: readonly Slot[]) => slots.reduce((sum, { from, to }) => sum + to - from, 0);
+
 export function totalMinutes(blocks: readonly TimeBlock[]): number {
   return blocks.reduce((sum, block) => sum + lengthOf(block), 0);
 }
@@ -115,7 +122,7 @@ function minuteOf(dateTime: string): number {
   return minutesOf(timeOf(dateTime) ?? "00:00");
 }
 
-function freeSlots({ tasks, events, settings, now, days }: PlanRequest): Slot[] {
+function freeSlots({ tasks, events, settings, now, days }: Omit<PlanRequest, "sessions">): Slot[] {
   const today = toDateStr(now);
   const taken = takenByDay(tasks, events);
   const work = { from: minutesOf(settings.workStart), to: minutesOf(settings.workEnd) };

@@ -1,5 +1,5 @@
 import { dateOnly, dayDiff, parseLocal, toDateStr, toDateTimeStr } from "./dates.ts";
-import { type Plan, type PlanRequest, planTimeBlocks, totalMinutes } from "./planner.ts";
+import { freeMinutes, type Plan, type PlanRequest, planTimeBlocks, totalMinutes } from "./planner.ts";
 import { type ProjectStats, projectStats } from "./timeline.ts";
 import type { Project, Task } from "./types.ts";
 
@@ -28,14 +28,10 @@ export function weekPlan({ start, end, ...request }: WeekRequest): WeekPlan | nu
     blocks,
     unplaced: plan.unplaced.filter(({ taskId }) => isWanted(tasks.get(taskId), end)),
     plannedMinutes: totalMinutes(blocks),
-    capacityMinutes: start > today ? freeMinutes(request, start) : plan.capacityMinutes,
+    capacityMinutes:
+      start > today ? freeMinutes({ ...request, now: parseLocal(start), days: 7 }) : plan.capacityMinutes,
     at: toDateTimeStr(request.now).slice(11),
   };
-}
-
-function freeMinutes({ events, settings }: Pick<PlanRequest, "events" | "settings">, start: string): number {
-  const week = { tasks: [], sessions: [], events, settings, now: parseLocal(start), days: 7 };
-  return planTimeBlocks(week).capacityMinutes;
 }
 
 /** Whether a task concerns the days up to `end`: a planned day counts before a due date. */

@@ -2,7 +2,13 @@ import { z } from "zod";
 import { isOpenTask } from "../../domain/counts.ts";
 import { addDaysStr, dateOnly, dayDiff, parseLocal, toDateStr, workDayOf } from "../../domain/dates.ts";
 import { PRIORITY_LABEL } from "../../domain/labels.ts";
-import { type Plan, planTimeBlocks, type TimeBlock, totalMinutes } from "../../domain/planner.ts";
+import {
+  freeMinutes,
+  type Plan,
+  planTimeBlocks,
+  type TimeBlock,
+  totalMinutes,
+} from "../../domain/planner.ts";
 import type { EventOccurrence, Settings, Task } from "../../domain/types.ts";
 import { store } from "../../store/facade.ts";
 import { isDueOn, isOverdue } from "../due.ts";
@@ -101,9 +107,9 @@ function dayPart(day: string, { names, open, settings, events, plan, now }: Agen
   let freeTime: string | null = null;
   if (day >= today && isWorkDay) {
     const from = day === today ? now : parseLocal(day);
-    const free = planTimeBlocks({ tasks: [], sessions: [], events: ofDay, settings, now: from, days: 1 });
+    const free = freeMinutes({ events: ofDay, settings, now: from, days: 1 });
     const left = day === today ? " left" : "";
-    freeTime = `Free focus time${left}: ${durationText(free.capacityMinutes)} · planned: ${durationText(totalMinutes(blocks))}`;
+    freeTime = `Free focus time${left}: ${durationText(free)} · planned: ${durationText(totalMinutes(blocks))}`;
   }
 
   const lines = [

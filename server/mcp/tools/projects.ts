@@ -163,7 +163,7 @@ const colourOrArea = (text: string) => (text.trim().toLowerCase() === "area" ? n
 async function projectBefore(project: { id: string; name: string }, text: string | null | undefined) {
   if (typeof text !== "string") return text;
   const after = await resolveProject(text);
-  if (after.id === project.id || (await startsAfterWouldLoop(project.id, after.id))) {
+  if (await startsAfterWouldLoop(project.id, after.id)) {
     refuse(`${project.name} can't start after ${after.name}: they would wait for each other.`);
   }
   return after.id;
