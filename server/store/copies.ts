@@ -14,32 +14,18 @@ const COPY_NAME = /^ombrisk-before-(sample|empty|restore)-(\d{8}-\d{6})(?:-(\d{1
 
 const GONE = "That copy isn't there any more.";
 
-/** Emptied in this order, so that no row is left that another one needs. */
+/** Each behind those that its rows need. What agents ask and the requests for task notes go with them. */
 const PLAN_TABLES = [
-  "session_asks",
-  "attachments",
-  "reports",
-  "session_events",
-  "sessions",
+  "areas",
+  "projects",
+  "events",
+  "tasks",
+  "subtasks",
   "edges",
-  "subtasks",
-  "tasks",
-  "events",
-  "projects",
-  "areas",
-];
-
-const RESTORED_TABLES = [
-  "areas",
-  "projects",
-  "tasks",
-  "subtasks",
-  "events",
   "sessions",
   "session_events",
   "reports",
   "attachments",
-  "edges",
 ];
 
 /** Newest first, each by its file's name. A copy that can't be read is left out, but not deleted. */
@@ -90,7 +76,7 @@ export function restoreLocal(id: string): void {
   try {
     connection.transaction(() => {
       emptyPlan(connection);
-      for (const table of RESTORED_TABLES) bringBack(connection, table);
+      for (const table of PLAN_TABLES) bringBack(connection, table);
     });
   } finally {
     connection.run("DETACH kept");
@@ -154,7 +140,7 @@ function planIds(connection: Connection): { projects: string[]; areas: string[] 
 }
 
 function emptyPlan(connection: Connection): void {
-  for (const table of PLAN_TABLES) connection.run(`DELETE FROM main.${table}`);
+  for (const table of PLAN_TABLES.toReversed()) connection.run(`DELETE FROM main.${table}`);
   connection.run("DELETE FROM main.sqlite_sequence");
 }
 
