@@ -12,9 +12,9 @@ export function freshStart({
   folder?: string;
   seed?: "empty" | "sample";
 } = {}): string {
-  const store = processWide("local-db", () => ({ connection: null as Connection | null }));
-  store.connection?.close();
-  store.connection = null;
+  const held = processWide("local-db", () => ({ connection: null as Connection | null }));
+  held.connection?.close();
+  held.connection = null;
   processWide("device-config", () => ({ config: null as unknown })).config = null;
   process.env.OMBRISK_DB = join(folder, "ombrisk.db");
   process.env.OMBRISK_SEED = seed;

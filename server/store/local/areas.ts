@@ -72,17 +72,17 @@ export function deleteArea(areaId: string): void {
   const projects = listProjects().filter((project) => project.areaId === areaId);
   tx(() => {
     const own = "(SELECT id FROM projects WHERE area_id = ?)";
-    const store = db();
-    store.run(
+    const connection = db();
+    connection.run(
       `UPDATE tasks SET area_id = NULL, project_id = NULL WHERE area_id = ? OR project_id IN ${own}`,
       areaId,
       areaId,
     );
-    store.run("UPDATE events SET area_id = NULL WHERE area_id = ?", areaId);
-    store.run(`UPDATE projects SET after_project_id = NULL WHERE after_project_id IN ${own}`, areaId);
-    store.run(`UPDATE tasks SET related_project_id = NULL WHERE related_project_id IN ${own}`, areaId);
-    store.run("DELETE FROM projects WHERE area_id = ?", areaId);
-    store.run("DELETE FROM areas WHERE id = ?", areaId);
+    connection.run("UPDATE events SET area_id = NULL WHERE area_id = ?", areaId);
+    connection.run(`UPDATE projects SET after_project_id = NULL WHERE after_project_id IN ${own}`, areaId);
+    connection.run(`UPDATE tasks SET related_project_id = NULL WHERE related_project_id IN ${own}`, areaId);
+    connection.run("DELETE FROM projects WHERE area_id = ?", areaId);
+    connection.run("DELETE FROM areas WHERE id = ?", areaId);
   });
   for (const project of projects) forgetProject(project.id);
   forgetArea(areaId);

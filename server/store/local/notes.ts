@@ -28,9 +28,9 @@ const at = (time: number) => new Date(time).toISOString();
 export function createTaskNoteRequest(input: NoteRequestInput): TaskNoteRequest {
   return tx(() => {
     const now = Date.now();
-    const store = db();
-    store.run("DELETE FROM task_note_requests WHERE expires_at < ?", at(now - DAY));
-    const { waiting } = store.one<{ waiting: number }>(
+    const connection = db();
+    connection.run("DELETE FROM task_note_requests WHERE expires_at < ?", at(now - DAY));
+    const { waiting } = connection.one<{ waiting: number }>(
       `SELECT count(*) AS waiting FROM task_note_requests
       WHERE status IN ('pending', 'dispatched') AND expires_at > ?`,
       at(now),
@@ -39,7 +39,7 @@ export function createTaskNoteRequest(input: NoteRequestInput): TaskNoteRequest 
       throw new Error("Too many notes are waiting to be opened. Wait for the desktop app.");
     }
     const id = randomUUID();
-    store.insert("task_note_requests", {
+    connection.insert("task_note_requests", {
       id,
       task_id: input.taskId,
       task_created_at: input.taskCreatedAt,

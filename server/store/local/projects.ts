@@ -77,11 +77,11 @@ export function updateProject(projectId: string, patch: ProjectPatch): void {
 /** Its tasks stay in their area. */
 export function deleteProject(projectId: string): void {
   tx(() => {
-    const store = db();
-    store.run("UPDATE projects SET after_project_id = NULL WHERE after_project_id = ?", projectId);
-    store.run("UPDATE tasks SET project_id = NULL WHERE project_id = ?", projectId);
-    store.run("UPDATE tasks SET related_project_id = NULL WHERE related_project_id = ?", projectId);
-    store.run("DELETE FROM projects WHERE id = ?", projectId);
+    const connection = db();
+    connection.run("UPDATE projects SET after_project_id = NULL WHERE after_project_id = ?", projectId);
+    connection.run("UPDATE tasks SET project_id = NULL WHERE project_id = ?", projectId);
+    connection.run("UPDATE tasks SET related_project_id = NULL WHERE related_project_id = ?", projectId);
+    connection.run("DELETE FROM projects WHERE id = ?", projectId);
   });
   forgetProject(projectId);
 }
@@ -96,8 +96,8 @@ export function mergeProject(fromId: string, intoId: string): void {
   const into = getProject(intoId);
   if (!into || !getProject(fromId) || fromId === intoId) return;
   tx(() => {
-    const store = db();
-    store.run(
+    const connection = db();
+    connection.run(
       `UPDATE tasks SET project_id = ?, area_id = ?, updated_at = ?,
         sort_order = sort_order + (SELECT coalesce(max(sort_order), 0) FROM tasks WHERE project_id = ?)
       WHERE project_id = ?`,
@@ -107,19 +107,19 @@ export function mergeProject(fromId: string, intoId: string): void {
       intoId,
       fromId,
     );
-    store.run("UPDATE tasks SET related_project_id = ? WHERE related_project_id = ?", intoId, fromId);
+    connection.run("UPDATE tasks SET related_project_id = ? WHERE related_project_id = ?", intoId, fromId);
     // What started after the first starts after the second from now on, which must not wait for itself.
     if (withEarlierProjects(listProjects(), intoId).has(fromId)) {
       updateRow("projects", intoId, { after_project_id: null });
     }
-    store.run("UPDATE projects SET after_project_id = ? WHERE after_project_id = ?", intoId, fromId);
-    store.run(
+    connection.run("UPDATE projects SET after_project_id = ? WHERE after_project_id = ?", intoId, fromId);
+    connection.run(
       `UPDATE projects SET agent = coalesce(projects.agent, other.agent), repo = coalesce(projects.repo, other.repo),
         codex_env = coalesce(projects.codex_env, other.codex_env)
       FROM projects AS other WHERE projects.id = ? AND other.id = ?`,
       intoId,
       fromId,
     );
-    store.run("DELETE FROM projects WHERE id = ?", fromId);
+    connection.run("DELETE FROM projects WHERE id = ?", fromId);
   });
 }

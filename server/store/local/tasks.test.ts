@@ -187,10 +187,16 @@ test("deleting a task leaves nothing of it", () => {
   createEdge(id, other);
   createEdge(other, id);
   const diff = { base: "a".repeat(40), patchId: patch };
-  const store = db();
-  store.insert("sessions", { id: session, task_id: id, agent: "claude", status: "done", started_at: "then" });
-  store.insert("session_events", { session_id: session, at: "then", kind: "started" });
-  store.insert("session_asks", {
+  const connection = db();
+  connection.insert("sessions", {
+    id: session,
+    task_id: id,
+    agent: "claude",
+    status: "done",
+    started_at: "then",
+  });
+  connection.insert("session_events", { session_id: session, at: "then", kind: "started" });
+  connection.insert("session_asks", {
     id: "ask",
     session_id: session,
     kind: "question",
@@ -198,14 +204,14 @@ test("deleting a task leaves nothing of it", () => {
     asked_at: "then",
     expires_at: "then",
   });
-  const report = store.insert("reports", {
+  const report = connection.insert("reports", {
     session_id: session,
     task_id: id,
     summary: "Done",
     created_at: "then",
     diff: JSON.stringify(diff),
   });
-  store.insert("attachments", {
+  connection.insert("attachments", {
     id: image,
     task_id: id,
     session_id: session,
@@ -215,7 +221,7 @@ test("deleting a task leaves nothing of it", () => {
     bytes: 1,
     created_at: "then",
   });
-  store.insert("task_note_requests", {
+  connection.insert("task_note_requests", {
     id: "note",
     task_id: id,
     task_created_at: "then",

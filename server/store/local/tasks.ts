@@ -123,15 +123,18 @@ export function updateTask(taskId: number, patch: TaskPatch): void {
 
 /** Takes everything with it that belongs to the task, its files too. */
 export function deleteTask(taskId: number): void {
-  const store = db();
-  const images = store.all<{ file: string }>("SELECT file FROM attachments WHERE task_id = ?", taskId);
-  const sessions = store.all<{ id: string }>("SELECT id FROM sessions WHERE task_id = ?", taskId);
-  const reports = store.all<{ diff: string | null }>("SELECT diff FROM reports WHERE task_id = ?", taskId);
+  const connection = db();
+  const images = connection.all<{ file: string }>("SELECT file FROM attachments WHERE task_id = ?", taskId);
+  const sessions = connection.all<{ id: string }>("SELECT id FROM sessions WHERE task_id = ?", taskId);
+  const reports = connection.all<{ diff: string | null }>(
+    "SELECT diff FROM reports WHERE task_id = ?",
+    taskId,
+  );
   const patches = reports
     .map((report) => diffOf(report.diff)?.patchId)
     .filter((id) => typeof id === "string");
 
-  store.run("DELETE FROM tasks WHERE id = ?", taskId);
+  connection.run("DELETE FROM tasks WHERE id = ?", taskId);
   removeImageFiles(images.map((image) => image.file));
   removeDiffFiles(
     sessions.map((session) => session.id),
@@ -187,12 +190,12 @@ type TaskRow = Omit<
 };
 
 function readTasks(ids?: number[]): Task[] {
-  const store = db();
+  const connection = db();
   const only = (column: string) => (ids ? `WHERE ${column} ${IN_LIST}` : "");
   const list = ids ? [JSON.stringify(ids)] : [];
 
   const subtasks = new Map<number, Subtask[]>();
-  const subtaskRows = store.all<Omit<Subtask, "done"> & { done: number }>(
+  const subtaskRows = connection.all<Omit<Subtask, "done"> & { done: number }>(
     `SELECT id, task_id AS taskId, title, done, sort FROM subtasks ${only("task_id")} ORDER BY sort, id`,
     ...list,
   );
@@ -203,7 +206,7 @@ function readTasks(ids?: number[]): Task[] {
     else subtasks.set(row.taskId, [subtask]);
   }
 
-  const taskRows = store.all<TaskRow>(
+  const taskRows = connection.all<TaskRow>(
     `SELECT id, key, area_id AS areaId, project_id AS projectId, title, description, status, priority,
       due_date AS dueDate, planned_date AS plannedDate, planned_time AS plannedTime, estimate_min AS estimateMin,
       related_project_id AS relatedProjectId, repeat, labels, done_when AS doneWhen, needs, reminder, agent,
