@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { hostname } from "node:os";
 import { join } from "node:path";
+import { SERVER_NAME } from "../domain/reports.ts";
 import type { Agent, RemoteStart } from "../domain/types.ts";
 import { dataDir } from "./data-dir.ts";
 import { folderProblem, holdsAny } from "./folders.ts";
@@ -156,8 +157,6 @@ export function setAreaFolder(areaId: string, folder: string | null): string | n
   const unchanged = (folder || null) === areaFolder(areaId);
   return unchanged ? problemOf(folder) : setFolder("areaFolders", areaId, folder);
 }
-
-const SERVER_NAME = /^[\w.@:+-]{1,48}$/;
 
 /** An empty list means that the project's sessions get no server; null lets the agent keep all of its own. */
 export function setProjectServers(projectId: string, names: string[] | null): void {

@@ -25,6 +25,11 @@ export function recordsOf(value: unknown, most?: number): Record<string, unknown
     .filter((item) => item !== null);
 }
 
+/** A number from 0 to `most`; 0 for anything else. */
+export function amountOf(value: unknown, most: number): number {
+  return Number.isFinite(value) && (value as number) >= 0 ? Math.min(value as number, most) : 0;
+}
+
 export function matches(value: unknown, form: RegExp): value is string {
   return typeof value === "string" && form.test(value);
 }

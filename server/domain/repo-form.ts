@@ -1,4 +1,4 @@
-import { matches, readJson, recordOf, recordsOf } from "./json.ts";
+import { amountOf, matches, readJson, recordOf, recordsOf } from "./json.ts";
 import { printable } from "./text.ts";
 import type { DiffFile, SessionDiff } from "./types.ts";
 
@@ -95,9 +95,7 @@ function fileOf(item: Record<string, unknown>): DiffFile[] {
   ];
 }
 
-function countOf(value: unknown): number {
-  return Number.isFinite(value) && (value as number) >= 0 ? Math.min(Math.round(value as number), 1e9) : 0;
-}
+const countOf = (value: unknown) => Math.round(amountOf(value, 1e9));
 
 function hashOf(value: unknown): string {
   return matches(value, /^[0-9a-f]{4,64}$/) ? value : "";

@@ -1,4 +1,4 @@
-import { matches, readJson, recordOf, recordsOf } from "./json.ts";
+import { amountOf, matches, readJson, recordOf, recordsOf } from "./json.ts";
 import { HARNESS_LABEL, OTHER_SESSIONS_MAX, VERDICT_LABEL } from "./labels.ts";
 import { oneLine, strings } from "./text.ts";
 import type {
@@ -17,7 +17,9 @@ import type {
 
 const UTC_TIME = /^\d{4}-\d{2}-\d{2}T[\d:.]{8,12}Z$/;
 const REFERENCE = /^[\w-]{1,80}$/;
-const SERVER_NAME = /^[\w.@:+-]{1,48}$/;
+
+/** An MCP server as agents name it in their configuration. */
+export const SERVER_NAME = /^[\w.@:+-]{1,48}$/;
 
 /** Connectors of an agent's account may have spaces in their names, and so may the tools a task needs. */
 export const TOOL_NAME = /^[\w .@:+-]{1,48}$/;
@@ -50,8 +52,8 @@ export function usageOf(value: unknown): UsageRecord | null {
   }
   return {
     conversations: Object.fromEntries(conversations),
-    costUsd: amount(report.costUsd, 1e9),
-    activeSeconds: amount(report.activeSeconds, 1e9),
+    costUsd: amountOf(report.costUsd, 1e9),
+    activeSeconds: amountOf(report.activeSeconds, 1e9),
     models: strings(report.models)
       .filter((model) => /^[\w.:@/-]{1,80}$/.test(model))
       .slice(0, 5),
@@ -116,12 +118,8 @@ export function extrasOf(value: unknown, longest = 12): AgentExtras | undefined 
   };
 }
 
-function amount(value: unknown, most: number): number {
-  return Number.isFinite(value) && (value as number) >= 0 ? Math.min(value as number, most) : 0;
-}
-
 function tokensOf(counts: Record<string, unknown>): TokenCounts {
-  const tokens = (value: unknown) => Math.round(amount(value, 1e13));
+  const tokens = (value: unknown) => Math.round(amountOf(value, 1e13));
   return {
     input: tokens(counts.input),
     cacheRead: tokens(counts.cacheRead),
