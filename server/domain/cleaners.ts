@@ -10,7 +10,7 @@ export const DEFAULT_SETTINGS: Settings = {
   workDays: [1, 2, 3, 4, 5],
 };
 
-export const SETTING_KEYS = ["workStart", "workEnd", "lunchStart", "lunchEnd", "workDays"] as const;
+export const SETTING_KEYS = Object.keys(DEFAULT_SETTINGS) as (keyof Settings)[];
 
 /** A Codex cloud environment's label or id. */
 export const CODEX_ENV = /^[A-Za-z0-9][A-Za-z0-9 ._/:-]{0,99}$/;

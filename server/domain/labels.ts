@@ -96,6 +96,10 @@ export const SUGGESTED_TOPICS: readonly { name: string; hint: string }[] = [
 /** The first line of a reply that answers a report's questions, and what tells it from a request for changes. */
 export const ANSWERS_HEADING = /* not translated */ "My answers to your questions:";
 
+/** Shown while a session waits for the user to send its first message in the agent's own app. */
+export const desktopStartText = (agent: Agent) =>
+  `Send the prepared first message in the ${APP_LABEL[agent]}: press Enter or select Send. Complete any setup prompts shown there. Tavrenly is waiting for the agent to check in.`;
+
 export const TRUST_FIRST =
   "Claude Code first asks whether you trust the folder: choose “Yes, I trust this folder” in its terminal.";
 export const TRUST_WAITING =

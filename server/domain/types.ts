@@ -388,8 +388,6 @@ export type Device = {
   otherSessions: OtherSession[];
 };
 
-export type RequestStatus = string;
-
 /** Its times are UTC. */
 export type LaunchRequest = {
   id: string;
@@ -404,7 +402,7 @@ export type LaunchRequest = {
   requestedAt: string;
   expiresAt: string;
   freshCode: boolean;
-  status: RequestStatus;
+  status: string;
   decidedAt: string | null;
   sessionId: string | null;
   note: string | null;
@@ -419,7 +417,7 @@ export type FolderRequest = {
   requestedVia: string;
   requestedAt: string;
   expiresAt: string;
-  status: RequestStatus;
+  status: string;
   decidedAt: string | null;
   note: string | null;
 };

@@ -1,7 +1,6 @@
 import { fmtSpan } from "./dates.ts";
-import { APP_LABEL } from "./labels.ts";
 import { createTranslator } from "./translate.ts";
-import type { Agent, Language, Session, TokenCounts, UsageRecord } from "./types.ts";
+import type { Language, Session, TokenCounts, UsageRecord } from "./types.ts";
 
 /** What agents used, over several sessions. */
 export type AgentUse = { sessions: number; tokens: number; ms: number };
@@ -74,7 +73,3 @@ export function tokensLine(tokens: TokenCounts, language: Language = "en"): stri
     t("{0} output", [short(tokens.output)]),
   ].join(", ");
 }
-
-/** Shown while a session waits for the user to send its first message in the agent's own app. */
-export const desktopStartText = (agent: Agent) =>
-  `Send the prepared first message in the ${APP_LABEL[agent]}: press Enter or select Send. Complete any setup prompts shown there. Tavrenly is waiting for the agent to check in.`;
