@@ -63,17 +63,17 @@ export type AuthState = {
 };
 
 /** Told apart by its name: the framework loads this module more than once. */
-export class NotSignedIn extends Error {
+class NotSignedIn extends Error {
   override name = "NotSignedIn";
   constructor(message = "Sign in to Tavrenly first.") {
     super(message);
   }
 }
 
-export const CODE_PENDING = "Finish signing in with your two-factor code first.";
+const CODE_PENDING = "Finish signing in with your two-factor code first.";
 const UNVERIFIED = "Couldn't verify your Tavrenly sign-in. Try again in a moment, or sign out.";
 
-export const COMPUTER_MFA_REQUIRED =
+const COMPUTER_MFA_REQUIRED =
   "Set up two-factor sign-in in Settings → Security to start sessions or control computers. " +
   "Your planner and MCP connections are available without it.";
 
@@ -105,6 +105,16 @@ export async function requireAal2(): Promise<AuthState> {
   if (state.clientId || state.aal !== "aal2") throw new NotSignedIn(CODE_PENDING);
   return state;
 }
+
+/** Why the caller may not start sessions on computers or control them; null when they may. */
+export const computerAccessProblem = oncePerRequest(async (): Promise<string | null> => {
+  const state = await authState();
+  // Without an account a computer controls only itself.
+  if (!state) return MODE === "desktop" ? null : new NotSignedIn().message;
+  if (!state.clientId && !state.mfaEnabled) return COMPUTER_MFA_REQUIRED;
+  if (!state.clientId && state.aal !== "aal2") return CODE_PENDING;
+  return "Couldn't verify access to computers. Try again in a moment.";
+});
 
 /** Whether stored records are the cloud account's rather than this computer's. */
 export async function usesCloud(): Promise<boolean> {

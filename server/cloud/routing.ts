@@ -1,14 +1,5 @@
 import { processWide } from "../device/process-wide.ts";
-import { oncePerRequest } from "../device/request.ts";
-import {
-  type AuthState,
-  authState,
-  CODE_PENDING,
-  COMPUTER_MFA_REQUIRED,
-  MODE,
-  NotSignedIn,
-  supabaseConfig,
-} from "./connection.ts";
+import { type AuthState, supabaseConfig } from "./connection.ts";
 
 const HOME = "/today";
 const TARGETS = [HOME, "/login/new-password", "/settings/security", "/settings/account"];
@@ -72,13 +63,3 @@ export async function googleSignIn(): Promise<boolean> {
     return false;
   }
 }
-
-/** Why the caller may not start sessions on computers or control them; null when they may. */
-export const computerAccessProblem = oncePerRequest(async (): Promise<string | null> => {
-  const state = await authState();
-  // Without an account a computer controls only itself.
-  if (!state) return MODE === "desktop" ? null : new NotSignedIn().message;
-  if (!state.clientId && !state.mfaEnabled) return COMPUTER_MFA_REQUIRED;
-  if (!state.clientId && state.aal !== "aal2") return CODE_PENDING;
-  return "Couldn't verify access to computers. Try again in a moment.";
-});

@@ -1,6 +1,6 @@
 import type { CallToolResult, McpServer } from "@modelcontextprotocol/server";
 import { z } from "zod";
-import { computerAccessProblem } from "../cloud/routing.ts";
+import { computerAccessProblem } from "../cloud/connection.ts";
 import { SESSION_TOOLS } from "../domain/session-tools.ts";
 import { noteAgentActivity } from "../sessions/signals.ts";
 import { currentCaller, sessionCaller } from "./caller.ts";
