@@ -5,15 +5,7 @@ import { taskHref } from "../../domain/labels.ts";
 import { diffOf } from "../../domain/repo-form.ts";
 import { criteriaOf, linksOf } from "../../domain/reports.ts";
 import { cut, strings } from "../../domain/text.ts";
-import type {
-  Agent,
-  Attachment,
-  ImageMime,
-  Outcome,
-  SessionReport,
-  StoredImage,
-  Task,
-} from "../../domain/types.ts";
+import type { Attachment, ImageMime, Outcome, SessionReport, StoredImage, Task } from "../../domain/types.ts";
 import type { AttachmentInput, ReportInput } from "../contract.ts";
 import { db, tx } from "../db.ts";
 import type { Value } from "../sqlite.ts";
@@ -117,24 +109,9 @@ export function heldOutcomes(): Map<number, Outcome> {
   return new Map(held.map((report) => [report.taskId, report.outcome]));
 }
 
-type ReportRow = {
-  id: number;
-  sessionId: string;
-  taskId: number;
-  agent: Agent;
-  outcome: Outcome;
-  summary: string;
-  details: string;
-  criteria: string;
-  verify: string;
-  questions: string;
-  links: string;
-  followUps: string;
-  createdAt: string;
-  changes: string | null;
-  changesAt: string | null;
-  diff: string | null;
-};
+type ListField = "criteria" | "verify" | "questions" | "links" | "followUps";
+type ReportRow = Omit<SessionReport, ListField | "diff" | "images"> &
+  Record<ListField | "diff", string | null>;
 
 /** Three reads, however many reports. */
 function readReports(conditions: string, ...values: Value[]): SessionReport[] {
