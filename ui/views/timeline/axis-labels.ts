@@ -71,8 +71,10 @@ function hourLabels(scale: TimelineScale, days: number[], scrollLeft: number, t:
   };
 }
 
-/** Below this width of a day only Mondays have a number. */
-const NUMBERS_FROM = 10;
+/** Below this width of a day there may be no room for a month's whole name. */
+const MONTHS_FROM = 10;
+/** Below this one only Mondays have a number: those of all days would run into each other. */
+const NUMBERS_FROM = 16;
 
 /** On the first of a month, and at the left edge unless the next month begins right after it. */
 function monthLabel(
@@ -84,7 +86,7 @@ function monthLabel(
 ): Label[] {
   const day = dayAt(from, position);
   const date = Number(day.slice(8));
-  const isClose = dayW < NUMBERS_FROM;
+  const isClose = dayW < MONTHS_FROM;
   if (date !== 1 && !(isFirst && date < (isClose ? 22 : 25))) return [];
   const point = parseLocal(day);
   const name = t.date(point, "MMMM");

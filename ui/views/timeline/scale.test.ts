@@ -45,6 +45,7 @@ test("the title names the days in view", () => {
 test.each([
   ["hours", 480, [0, 2], 600, "Monday, 2 March@374 Tuesday, 3 March@600", "03:00 06:00"],
   ["days with their names", 50, [20, 32], 1050, "March@1050 April@1500", "Sun 22 Mon 23"],
+  ["Mondays where the days' numbers would touch", 11, [0, 20], 0, "March@0", "2 9 18"],
   ["Mondays and today", 5, [0, 40], 30, "March@30 April@150", "2 9 18 23"],
 ] as const)("the axis shows %s", (_, dayW, days, scrollLeft, top, second) => {
   const scale = scaleOf(from, dayW, `${addDaysStr(from, 16)}T10:00:00`);
