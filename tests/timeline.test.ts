@@ -133,6 +133,11 @@ test("on a narrow screen bars stay where they are, and an empty day takes a new 
   expect((await details().boundingBox())!.width).toBe(700);
   await page.keyboard.press("Escape");
 
+  await name("Work").click();
+  expect(await name("Slides").count()).toBe(0);
+  await name("Work").click();
+  await name("Slides").waitFor();
+
   await name("Website").scrollIntoViewIfNeeded();
   const { y: top } = (await name("Website").boundingBox())!;
   await page.mouse.click(600, top + 10);

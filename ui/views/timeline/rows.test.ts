@@ -24,12 +24,12 @@ const tasks = [
 ];
 const hidden = { s: -20, e: -10, done: 3, total: 3, started: true, dated: true };
 
-function rowsOf(shown: Task[], folding: Partial<Folding> = {}) {
+function rowsOf(shown: Task[], folding: Folding = new Map()) {
   const spans = taskSpans(shown, new Map(), [], from);
   const sums = projectSums(shown, new Map(), spans, [["site", hidden]]);
   return timelineRows(
     { areas, projects, from, tasks: shown, sessions: new Map(), spans, sums },
-    { expanded: {}, collapsed: {}, ...folding },
+    folding,
     createTranslator("en"),
   );
 }
@@ -52,6 +52,10 @@ test("areas hold their projects and then their other tasks, and the inbox holds 
 });
 
 test("what the user folds away has no rows", () => {
-  const { rows } = rowsOf(tasks, { expanded: { site: false }, collapsed: { "": true } });
-  expect(rows.map(({ id }) => id).join(" ")).toBe("cap a-work p-site p-old t4 t3 a-home a-");
+  const ids = (...folding: [string, boolean][]) =>
+    rowsOf(tasks, new Map(folding))
+      .rows.map(({ id }) => id)
+      .join(" ");
+  expect(ids(["p-site", false], ["a-", false])).toBe("cap a-work p-site p-old t4 t3 a-home a-");
+  expect(ids(["a-work", false], ["a-", true])).toBe("cap a-work a-home a- p-stray t5");
 });

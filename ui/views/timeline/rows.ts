@@ -42,15 +42,12 @@ type Content = Places & {
   sums: ReadonlyMap<string, ProjectSum>;
 };
 
-/** What the user has folded: projects by their choice, areas only when they are closed. */
-export type Folding = {
-  expanded: Readonly<Record<string, boolean>>;
-  collapsed: Readonly<Record<string, boolean>>;
-};
+/** Whether the user opened or closed a group, by the id of its row. */
+export type Folding = ReadonlyMap<string, boolean>;
 
 export function timelineRows(
   { areas, projects, tasks, sessions, spans, sums, from }: Content,
-  { expanded, collapsed }: Folding,
+  folding: Folding,
   t: Translator,
 ): { rows: TimelineRow[]; height: number } {
   const rows: TimelineRow[] = [];
@@ -86,7 +83,7 @@ export function timelineRows(
     const areaId = area?.id ?? "";
     const [own, loose] = [projectsOf.get(areaId) ?? [], looseOf.get(areaId) ?? []];
     if (!area && own.length === 0 && loose.length === 0) continue;
-    const open = !Object.hasOwn(collapsed, areaId);
+    const open = folding.get(`a-${areaId}`) ?? true;
     rows.push({ ...place("area", `a-${areaId}`), areaId, name: area?.name ?? t("Inbox"), area, open });
     if (!open) continue;
 
@@ -94,8 +91,7 @@ export function timelineRows(
       const sum = sums.get(project.id);
       const color = projectColor(project, areas);
       const { done, total, started } = sum ?? { done: 0, total: 0, started: false };
-      const chosen = Object.hasOwn(expanded, project.id) ? expanded[project.id] : undefined;
-      const open = total > 0 && (chosen ?? sum!.dated);
+      const open = total > 0 && (folding.get(`p-${project.id}`) ?? sum!.dated);
       const span = projectSpan(project, sum, from);
       rows.push({ ...place("proj", `p-${project.id}`), project, color, done, total, started, open, span });
       if (open) addTasks((tasksOf.get(project.id) ?? []).sort(byOrder), color, true);

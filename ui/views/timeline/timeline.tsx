@@ -47,7 +47,7 @@ export function Timeline({ data, initialKey }: TimelineProps) {
   const selection = useSelectedTask(known, initialKey);
 
   const [layers, setLayers] = useState(ALL_LAYERS);
-  const [folding, setFolding] = useState<Folding>({ expanded: {}, collapsed: {} });
+  const [folding, setFolding] = useState<Folding>(new Map());
   const [hover, setHover] = useState<{ rowId: string; day: number } | null>(null);
   const [top, setTop] = useState(0);
   const windowHeight = useWindowHeight();
@@ -115,13 +115,10 @@ export function Timeline({ data, initialKey }: TimelineProps) {
       return hover?.rowId === rowId && hover.day === day ? hover : { rowId, day };
     });
   }, []);
-  const fold = useCallback((row: AreaRow | ProjectRow) => {
-    setFolding(({ expanded, collapsed }) =>
-      row.kind === "proj"
-        ? { collapsed, expanded: { ...expanded, [row.project.id]: !row.open } }
-        : { expanded, collapsed: { ...collapsed, [row.areaId]: row.open } },
-    );
-  }, []);
+  const fold = useCallback(
+    ({ id, open }: AreaRow | ProjectRow) => setFolding((folding) => new Map(folding).set(id, !open)),
+    [],
+  );
 
   return (
     <div className="flex min-w-0 flex-1">
