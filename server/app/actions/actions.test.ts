@@ -45,6 +45,7 @@ test("what isn't a date is stored nowhere", async () => {
   const refused: [TaskPatch, string][] = [
     [{ dueDate: "2026-02-30" }, "That isn't a day and time"],
     [{ dueDate: "2026-03-05T24:00" }, "That isn't a day and time"],
+    [{ dueDate: "2026-03-05T10:00 sharp" }, "That isn't a day and time"],
     [{ plannedDate: "soon" }, "That isn't a day"],
     [{ plannedTime: "late" }, "That isn't a day and time"],
   ];

@@ -9,9 +9,12 @@ import { errorText, refreshAndAnswer, refuse } from "./guard.ts";
 
 type TaskDates = Pick<TaskPatch, "dueDate" | "plannedDate" | "plannedTime">;
 
+/** A day, or a day with a time. */
+const DUE = /^([^T]+)(?:T(\d\d:\d\d)(?::\d\d)?)?$/;
+
 function dateProblem({ dueDate, plannedDate, plannedTime }: TaskDates): string | null {
-  const [day, time = "00:00"] = String(dueDate).split("T");
-  if (dueDate && !(isDay(day) && isTime(time.slice(0, 5)))) return "That isn't a day and time";
+  const [, day, time = "00:00"] = DUE.exec(String(dueDate)) ?? [];
+  if (dueDate && !(isDay(day) && isTime(time))) return "That isn't a day and time";
   if (plannedDate && !isDay(plannedDate)) return "That isn't a day";
   if (plannedTime && !isTime(plannedTime)) return "That isn't a day and time";
   return null;
