@@ -26,6 +26,14 @@ test("a line typed after C becomes a task", async () => {
   await page.keyboard.press("Escape");
 
   await page.keyboard.press("c");
+  await page.keyboard.type("Weekly review");
+  await page.getByRole("button", { name: "Every week" }).click();
+  // Taken back by mistake, it can be given again.
+  await page.getByRole("button", { name: "Does not repeat" }).click();
+  await page.getByText("repeats weekly").waitFor();
+  await page.keyboard.press("Escape");
+
+  await page.keyboard.press("c");
   await page.keyboard.type("Call the insurer #car");
   await page.getByRole("button", { name: "Todo" }).click();
   await page.getByRole("menuitem", { name: "In progress" }).click();

@@ -239,7 +239,7 @@ function TaskChips({ projects, draft, values, change, choose }: TaskChipsProps) 
           {t("About")} {related?.name ?? t("a project")}
         </Chip>
       )}
-      {(values.weekly || typed.weekly) && (
+      {(values.weekly || draft.choices.weekly === false) && (
         <WeeklyToggle on={values.weekly} onChange={(weekly) => choose({ weekly })} />
       )}
       {values.labels.map((label) => (

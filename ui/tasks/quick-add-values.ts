@@ -133,7 +133,6 @@ export function valuesOf(
       due: read.date !== null && choices.due === undefined,
       project: named !== undefined && choices.projectId === undefined,
       duration: minutes !== null,
-      weekly: read.weekly,
     },
   };
 }
