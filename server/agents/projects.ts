@@ -1,7 +1,15 @@
 import { MODE } from "../cloud/connection.ts";
 import { forgetProject, projectFolder } from "../device/config.ts";
 import type { Project } from "../domain/types.ts";
+import type { ProjectPatch } from "../store/contract.ts";
 import { store } from "../store/facade.ts";
+import { markProject } from "./markers.ts";
+
+export async function saveProject(projectId: string, patch: ProjectPatch): Promise<void> {
+  await store.updateProject(projectId, patch);
+  const project = patch.folder ? await store.getProject(projectId) : null;
+  if (project) await markProject(project);
+}
 
 /** Merges the listed projects into one, with their folder on this computer when the one has none here. */
 export async function mergeProjects(

@@ -1,6 +1,7 @@
-import { existsSync, statSync } from "node:fs";
+import { existsSync, realpath, statSync } from "node:fs";
 import { homedir } from "node:os";
-import { dirname, isAbsolute, join, resolve } from "node:path";
+import { dirname, isAbsolute, join, resolve, sep } from "node:path";
+import { promisify } from "node:util";
 
 const UNSAFE_IN_TERMINAL = ['"', "%", "!", "^", "&", "|", "<", ">", "`", "$", ";"];
 
@@ -42,3 +43,16 @@ export function repoRoot(path: string, isRoot: (folder: string) => boolean = isR
   }
   return folder;
 }
+
+/** What folders are compared by: two paths lead to the same folder when their keys are equal. */
+export function keyOf(folder: string): string {
+  const path = resolve(folder).toLowerCase();
+  return path.endsWith(sep) ? path.slice(0, -1) : path;
+}
+
+/**
+ * The folder with its links resolved; itself when it can't be. The version in node:fs/promises would also turn the
+ * letter of a network drive into an address, which no terminal can work in.
+ */
+export const realFolder = (folder: string): Promise<string> =>
+  promisify(realpath)(folder).catch(() => resolve(folder));

@@ -5,7 +5,6 @@ import { isLiveSession } from "../domain/labels.ts";
 import { withEarlierProjects } from "../domain/order.ts";
 import { nextRepeatDate } from "../domain/repeat.ts";
 import type { Task } from "../domain/types.ts";
-import type { ProjectPatch } from "../store/contract.ts";
 import { store } from "../store/facade.ts";
 
 /** What follows once a task became done: it comes back if it repeats, and its sessions end. */
@@ -76,8 +75,4 @@ export async function edgeWouldLoop(first: number, waiting: number): Promise<boo
 /** Whether the project can't start after the other one, since that starts after it already or is the same. */
 export async function startsAfterWouldLoop(projectId: string, afterId: string): Promise<boolean> {
   return withEarlierProjects(await store.listProjects(), afterId).has(projectId);
-}
-
-export async function saveProject(projectId: string, patch: ProjectPatch): Promise<void> {
-  await store.updateProject(projectId, patch);
 }

@@ -1,11 +1,11 @@
-import { mergeProjects } from "../../agents/projects.ts";
+import { markProject } from "../../agents/markers.ts";
+import { mergeProjects, saveProject } from "../../agents/projects.ts";
 import { MODE } from "../../cloud/connection.ts";
 import { folderProblem } from "../../device/folders.ts";
 import { codexEnvProblem } from "../../domain/cleaners.ts";
 import { isDay } from "../../domain/dates.ts";
 import { orderByIds } from "../../domain/order.ts";
 import type { ActionResult, Project } from "../../domain/types.ts";
-import { saveProject } from "../../sessions/lifecycle.ts";
 import type { ProjectInput, ProjectPatch } from "../../store/contract.ts";
 import { store } from "../../store/facade.ts";
 import { areTexts, errorText, refreshAndAnswer, refuse } from "./guard.ts";
@@ -22,8 +22,9 @@ export async function createProjectAction(input: ProjectInput): Promise<ActionRe
     if (problem) return refuse(`Can't use the folder ${input.folder}: ${problem}`);
   }
   if (!areDays(input.targetDate)) return refuse("That isn't a day");
-  const { id, name } = await store.createProject(input);
-  return refreshAndAnswer({ ok: true, id, message: `Created ${name}` });
+  const project = await store.createProject(input);
+  await markProject(project);
+  return refreshAndAnswer({ ok: true, id: project.id, message: `Created ${project.name}` });
 }
 
 export async function updateProjectAction(projectId: string, patch: ProjectPatch): Promise<ActionResult> {

@@ -1,8 +1,9 @@
 import { z } from "zod";
+import { saveProject } from "../../agents/projects.ts";
 import { isOpenTask, taskCounts } from "../../domain/counts.ts";
 import { STATUS_LABEL } from "../../domain/labels.ts";
 import type { TaskStatus } from "../../domain/types.ts";
-import { saveProject, startsAfterWouldLoop } from "../../sessions/lifecycle.ts";
+import { startsAfterWouldLoop } from "../../sessions/lifecycle.ts";
 import { store } from "../../store/facade.ts";
 import { nextReadyTask } from "../../store/planning.ts";
 import { agentField, areaField, dateField, PALETTE_NAMES, projectField } from "../fields.ts";

@@ -1,0 +1,191 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { readdir, readFile, stat } from "node:fs/promises";
+import { homedir } from "node:os";
+import { dirname, isAbsolute, join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
+import { MODE, usesCloud } from "../cloud/connection.ts";
+import { folderProblem, keyOf, realFolder } from "../device/folders.ts";
+import { removeLeftovers, replaceFile } from "../device/protected-files.ts";
+import { cut } from "../domain/text.ts";
+import type { Area, Project } from "../domain/types.ts";
+import { store } from "../store/facade.ts";
+
+/** The file in a linked folder by which the user's other computers recognise their copies of that folder. */
+const MARKER = "tavrenly.md";
+const LONGEST = 65_536;
+const WEBSITE = "https://tavrenly.example";
+
+type Named = { id: string; name: string };
+export type FolderMarker = { project: Named | null; area: Named | null };
+export type MarkedFolder = { folder: string; marker: FolderMarker };
+
+const FRONT_MATTER = /^---\r?\n([\s\S]*?)\r?\n---\r?\n?/;
+const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
+
+export async function readMarker(folder: string): Promise<FolderMarker | null> {
+  const path = join(folder, MARKER);
+  try {
+    const file = await stat(path);
+    return file.isFile() && file.size <= LONGEST ? markerIn(await readFile(path, "utf8")) : null;
+  } catch {
+    return null;
+  }
+}
+
+function markerIn(text: string): FolderMarker | null {
+  const values = new Map<string, string>();
+  for (const line of FRONT_MATTER.exec(text)?.[1]?.split("\n") ?? []) {
+    const [, key, value] = /^([a-z_]+): *(.*)$/.exec(line.trim()) ?? [];
+    if (key) values.set(key, value!.replace(/^"(.*)"$/, "$1"));
+  }
+  // The local store makes ids of names, which say nothing on another computer.
+  const half = (kind: string) => {
+    const named = markable({ id: values.get(kind) ?? "", name: values.get(`${kind}_name`) ?? "" });
+    return UUID.test(named.id) ? named : null;
+  };
+  const marker = { project: half("project"), area: half("area") };
+  return marker.project || marker.area ? marker : null;
+}
+
+const markable = ({ id, name }: Named): Named => ({
+  id: id.toLowerCase(),
+  name: cut(name.replaceAll('"', "'").replace(/\s+/g, " ").trim(), 200),
+});
+
+/**
+ * Makes the folder's marker name the record. What else it names and the user's own text stay. Answers why it
+ * couldn't, or null.
+ */
+export function writeMarker(folder: string, kind: "project" | "area", record: Named): string | null {
+  const problem = folderProblem(folder);
+  if (problem) return problem;
+  const path = join(folder, MARKER);
+  const unfinished = `${path}.tavrenly-${process.pid}-${Date.now()}`;
+  try {
+    const old = textOf(path);
+    if (old.length > LONGEST) return `${MARKER} there is too big to be Tavrenly's`;
+    const current = markerIn(old);
+    const marker = { project: null, area: null, ...current, [kind]: markable(record) };
+    if (isDeepStrictEqual(marker, current)) return null;
+    writeFileSync(unfinished, markedText(old, marker));
+    replaceFile(unfinished, path);
+    return null;
+  } catch (failure) {
+    removeLeftovers([unfinished]);
+    return (failure as Error).message;
+  }
+}
+
+/** Only a file that isn't there is empty: one that can't be read now would be lost. */
+function textOf(path: string): string {
+  try {
+    return readFileSync(path, "utf8");
+  } catch (failure) {
+    if ((failure as NodeJS.ErrnoException).code === "ENOENT") return "";
+    throw failure;
+  }
+}
+
+function markedText(old: string, { project, area }: FolderMarker): string {
+  const lines = [
+    ...(project ? [`project: ${project.id}`, `project_name: "${project.name}"`] : []),
+    ...(area ? [`area: ${area.id}`, `area_name: "${area.name}"`] : []),
+  ];
+  const body = old.replace(FRONT_MATTER, "");
+  const isOurs = !body.trim() || /^# Tavrenly\r?\n/.test(body);
+  return `---\n${lines.join("\n")}\n---\n${isOurs ? explanation({ project, area }) : body}`;
+}
+
+function explanation({ project, area }: FolderMarker): string {
+  const what = [
+    ...(project ? [`the project **${project.name}**`] : []),
+    ...(area ? [`the workspace of the area **${area.name}**`] : []),
+  ].join(" and ");
+  return `# Tavrenly
+
+This folder is ${what} in [Tavrenly](${WEBSITE}), which keeps their tasks, deadlines and agent sessions.
+Tavrenly finds this folder on your other computers by the ids above, so keep this file in the repository and don't change them.
+
+For agents: with Tavrenly's MCP server, \`get_project\` (or \`list_tasks\` with the area) and the id above list the tasks for this folder.
+`;
+}
+
+/** Whether ids mean the same on the user's other computers. */
+const marksFolders = async () => MODE === "desktop" && (await usesCloud().catch(() => false));
+
+type Linked = Pick<Project | Area, "id" | "name" | "folder">;
+
+async function mark(kind: "project" | "area", record: Linked): Promise<string | null> {
+  if (!record.folder || !(await marksFolders())) return null;
+  const problem = writeMarker(record.folder, kind, record);
+  if (problem) console.warn(`[ombrisk] couldn't write ${MARKER} in ${record.folder}: ${problem}`);
+  return problem;
+}
+
+/** Writes the marker of the project's folder here. That it couldn't is logged and answered, never thrown. */
+export const markProject = (project: Linked) => mark("project", project);
+const markArea = (area: Linked) => mark("area", area);
+
+/** The projects and areas with a folder here whose marker doesn't name them. */
+async function unmarked(): Promise<{ projects: Project[]; areas: Area[] }> {
+  if (!(await marksFolders())) return { projects: [], areas: [] };
+  const [projects, areas] = await Promise.all([store.listProjects(), store.listAreas()]);
+  return { projects: await withoutMarker("project", projects), areas: await withoutMarker("area", areas) };
+}
+
+async function withoutMarker<T extends Linked>(kind: "project" | "area", records: T[]): Promise<T[]> {
+  const without: T[] = [];
+  for (const record of records) {
+    if (!record.folder || folderProblem(record.folder)) continue;
+    const marker = await readMarker(record.folder);
+    if (marker?.[kind]?.id !== record.id.toLowerCase()) without.push(record);
+  }
+  return without;
+}
+
+/** Adds the markers that are missing: how many it wrote, and the first reason why one couldn't be. */
+export async function markAll(): Promise<{ written: number; problem: string | null }> {
+  const { projects, areas } = await unmarked();
+  const answers: (string | null)[] = [];
+  for (const project of projects) answers.push(await markProject(project));
+  for (const area of areas) answers.push(await markArea(area));
+  const problems = answers.filter((answer) => answer !== null);
+  return { written: answers.length - problems.length, problem: problems[0] ?? null };
+}
+
+const MOST_LOOKED_AT = 800;
+
+/** The marked ones among the folders, the folders in them and those beside them. */
+export async function markedAround(folders: readonly string[]): Promise<MarkedFolder[]> {
+  const around = new Map<string, string>();
+  const add = (folder: string) => around.has(keyOf(folder)) || around.set(keyOf(folder), folder);
+  const listed = new Set<string>();
+  const addThoseIn = async (folder: string) => {
+    if (listed.has(folder)) return;
+    listed.add(folder);
+    for (const child of await childFolders(folder)) add(child);
+  };
+
+  for (const folder of folders) {
+    if (!isAbsolute(folder)) continue;
+    add(folder);
+    await addThoseIn(folder);
+    const parent = dirname(folder);
+    if (keyOf(parent) !== keyOf(homedir()) && parent !== dirname(parent)) await addThoseIn(parent);
+    if (around.size > MOST_LOOKED_AT) break;
+  }
+
+  const marked: MarkedFolder[] = [];
+  for (const folder of [...around.values()].slice(0, MOST_LOOKED_AT)) {
+    const marker = await readMarker(folder);
+    if (marker) marked.push({ folder: await realFolder(folder), marker });
+  }
+  return marked;
+}
+
+async function childFolders(folder: string): Promise<string[]> {
+  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
+  return entries
+    .filter((entry) => entry.isDirectory() && !entry.name.startsWith(".") && entry.name !== "node_modules")
+    .map((entry) => join(folder, entry.name));
+}
