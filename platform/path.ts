@@ -1,0 +1,11 @@
+import { delimiter, join } from "node:path";
+
+/**
+ * The search path with stand-ins first: `windows` for the programs that Windows has, `agents` for the agents'
+ * command-line tools. On Windows it stays as it is.
+ */
+export function pathWith(...standIns: ("windows" | "agents")[]): string {
+  const path = process.env.PATH ?? "";
+  if (process.platform === "win32") return path;
+  return [...standIns.map((name) => join(import.meta.dirname, name)), path].join(delimiter);
+}

@@ -1,0 +1,304 @@
+import { type ChildProcess, type SpawnOptions, spawn } from "node:child_process";
+import { once } from "node:events";
+import { accessSync, constants, statSync } from "node:fs";
+import { delimiter, isAbsolute, join } from "node:path";
+import type { Readable, Writable } from "node:stream";
+import { holdsAny } from "../device/folders.ts";
+
+/** Claude Code sets these for the programs it starts: one that has them believes it runs inside that session. */
+const HOST_SESSION_VARS: readonly string[] = [
+  "CLAUDECODE",
+  "CLAUDE_CODE_CHILD_SESSION",
+  "CLAUDE_CODE_ENTRYPOINT",
+  "CLAUDE_CODE_SESSION_ID",
+  "CLAUDE_CODE_HOST_SESSION_ID",
+  "CLAUDE_CODE_MESSAGING_SOCKET",
+  "CLAUDE_CODE_MESSAGING_TOKEN",
+  "CLAUDE_CODE_SSE_PORT",
+  "CLAUDE_CODE_EXECPATH",
+  "CLAUDE_CODE_SESSION_ATTENDED",
+  "CLAUDE_PID",
+];
+
+const SERVERS_OWN =
+  /^(PORT|HOSTNAME|NODE_ENV|ELECTRON_RUN_AS_NODE|(OMBRISK|SUPABASE|NEXT|__NEXT)_.*|TURBOPACK.*)$/i;
+/** In the case npm writes them: NPM_TOKEN is the user's. */
+const NPMS_OWN = /^(npm_.*|NODE|INIT_CWD)$/;
+const NPMS_FOLDER = /[\\/](node_modules[\\/]\.bin|node-gyp-bin)[\\/]?$/;
+
+/** The user's environment for other programs, without what this server and `npm start` put into it. */
+export function agentEnv(): NodeJS.ProcessEnv {
+  const users = Object.entries(process.env).filter(
+    ([name]) => !SERVERS_OWN.test(name) && !NPMS_OWN.test(name) && !HOST_SESSION_VARS.includes(name),
+  );
+  const env = users.map(([name, value]) => {
+    // A copied environment has the search path under the name it was written with: Windows calls it "Path".
+    return [name, name.toUpperCase() === "PATH" ? usersPath().join(delimiter) : value];
+  });
+  return Object.fromEntries(env) as NodeJS.ProcessEnv;
+}
+
+/** Where the user's programs lie. npm puts its own folders before them, the last of which is node-gyp's. */
+function usersPath(): string[] {
+  const folders = (process.env.PATH ?? "").split(delimiter);
+  const last = folders.findLastIndex((folder) => /[\\/]node-gyp-bin[\\/]?$/.test(folder));
+  return folders.filter((folder, index) => index > last || !NPMS_FOLDER.test(folder));
+}
+
+/** Told apart by its name: the framework loads this module more than once. */
+class ProgramMissing extends Error {
+  override name = "ProgramMissing";
+}
+
+export const isProgramMissing = (failure: unknown) =>
+  failure instanceof Error && failure.name === "ProgramMissing";
+
+/**
+ * The program's full path by the user's search path alone. Windows would look in the current folder first, which
+ * may be a repository of somebody else's that holds a `git.exe`.
+ */
+function found(program: string): string {
+  if (/[\\/:]/.test(program)) return program;
+  // Where programs are known by their ending, a file without one, such as npm's script for other shells, is none.
+  const endings = (process.env.PATHEXT ?? "").split(";");
+  const named = endings.some((ending) => ending && program.toLowerCase().endsWith(ending.toLowerCase()));
+  for (const folder of usersPath().filter(isAbsolute)) {
+    for (const ending of named ? [""] : endings) {
+      const path = join(folder, program + ending);
+      if (isProgram(path)) return path;
+    }
+  }
+  throw new ProgramMissing(`${program} wasn't found on this computer.`);
+}
+
+function isProgram(path: string): boolean {
+  try {
+    accessSync(path, constants.X_OK);
+  } catch {
+    return false;
+  }
+  try {
+    return !statSync(path).isDirectory();
+  } catch {
+    // Windows lets nobody examine the aliases of apps from its store, `wt.exe` among them.
+    return true;
+  }
+}
+
+const UNSAFE_IN_QUOTES = ['"', "%", "^", "&", "|", "<", ">", "!", "`", "$"];
+
+/** The path as a part of a command line. Null when the command interpreter could read it as something else. */
+function quoted(path: string): string | null {
+  return holdsAny(path, UNSAFE_IN_QUOTES) ? null : `"${path}"`;
+}
+
+/** The command line with the full path of its program. */
+function withFullPath(line: string): string {
+  const [start, inQuotes, bare] = /^\s*(?:"([^"\\/:]+)"|([^\s"\\/:]+))(?=\s|$)/.exec(line) ?? [];
+  const program = inQuotes ?? bare;
+  if (!start || !program) return line;
+  const path = quoted(found(program));
+  return path ? path + line.slice(start.length) : line;
+}
+
+type Command = { program: string; args: readonly string[]; verbatim?: boolean };
+
+/** A command line for the command interpreter, which strips the outer quotes and runs what is between them. */
+function shellFor(line: string): Command {
+  return { program: "cmd.exe", args: ["/d", "/s", "/c", `"${withFullPath(line)}"`], verbatim: true };
+}
+
+/** Only there can a signal end a program with all that it started; Windows has a program for that. */
+const HAS_GROUPS = process.platform !== "win32";
+
+async function spawned({ program, args, verbatim }: Command, options: SpawnOptions): Promise<ChildProcess> {
+  const child = spawn(found(program), args, {
+    env: agentEnv(),
+    windowsVerbatimArguments: verbatim,
+    ...options,
+  });
+  child.on("error", () => {});
+  await once(child, "spawn");
+  return child;
+}
+
+type Running = ChildProcess & { stdin: Writable; stdout: Readable; stderr: Readable };
+
+/** Starts a program without a window to talk with; `endTree` ends it. */
+async function start(command: Command, options: SpawnOptions = {}): Promise<Running> {
+  const child = (await spawned(command, {
+    windowsHide: true,
+    detached: HAS_GROUPS,
+    stdio: "pipe",
+    ...options,
+  })) as Running;
+  child.stdin.on("error", () => {});
+  child.stdout.setEncoding("utf8");
+  child.stderr.setEncoding("utf8");
+  return child;
+}
+
+/** Ends a program and everything it has started. */
+function endTree(child: Running): void {
+  // Whoever waits for the end of its output must not wait for a program that got away.
+  for (const stream of [child.stdin, child.stdout, child.stderr]) stream.destroy();
+  if (!HAS_GROUPS) {
+    const taskkill = { program: "taskkill", args: ["/pid", String(child.pid), "/t", "/f"] };
+    spawned(taskkill, { windowsHide: true, stdio: "ignore" }).catch(() => child.kill());
+    return;
+  }
+  try {
+    process.kill(-child.pid!, "SIGKILL");
+  } catch {
+    child.kill("SIGKILL");
+  }
+}
+
+/** The program's exit code; -1 when it was ended, after `timeout` or before. */
+async function exitCode(child: Running, timeout: number): Promise<number> {
+  let late = false;
+  const timer = setTimeout(() => {
+    late = true;
+    endTree(child);
+  }, timeout);
+  try {
+    const [code] = await once(child, "close");
+    return late ? -1 : (code ?? -1);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+const TIMEOUT = 10_000;
+const MOST_OUTPUT = 1_048_576;
+const MOST_ERRORS = 65_536;
+
+type LineOptions = { cwd?: string; timeout?: number; input?: string };
+type LineResult = { code: number; stdout: string; stderr: string };
+
+/** Runs a command line. It never fails: the code of one that didn't start or end by itself is -1. */
+export async function execLine(
+  line: string,
+  { cwd, timeout = TIMEOUT, input = "" }: LineOptions = {},
+): Promise<LineResult> {
+  const result: LineResult = { code: -1, stdout: "", stderr: "" };
+  try {
+    const child = await start(shellFor(line), { cwd });
+    child.stdout.on("data", (text: string) => {
+      if (result.stdout.length < MOST_OUTPUT) result.stdout += text;
+    });
+    child.stderr.on("data", (text: string) => {
+      if (result.stderr.length < MOST_ERRORS) result.stderr += text;
+    });
+    child.stdin.end(input);
+    result.code = await exitCode(child, timeout);
+  } catch (failure) {
+    result.stderr ||= String((failure as Error).message);
+  }
+  return result;
+}
+
+/** What the command line printed, or null when it failed. */
+export async function runCommand(line: string, timeout?: number): Promise<string | null> {
+  const { code, stdout } = await execLine(line, { timeout });
+  return code === 0 ? stdout : null;
+}
+
+type Output = { output: string; cut: boolean };
+
+/** What a program prints, ended as soon as that is more than `most` bytes. */
+async function outputOf(
+  command: Command,
+  { timeout, most, ...options }: SpawnOptions & { timeout: number; most: number },
+): Promise<Output> {
+  const child = await start(command, options);
+  let output = "";
+  let bytes = 0;
+  let problem = "";
+  child.stdout.on("data", (text: string) => {
+    output += text;
+    bytes += Buffer.byteLength(text);
+    if (bytes > most) endTree(child);
+  });
+  child.stderr.on("data", (text: string) => {
+    if (problem.length < MOST_ERRORS) problem += text;
+  });
+  child.stdin.end();
+  const code = await exitCode(child, timeout);
+  if (bytes > most) return { output, cut: true };
+  if (code !== 0) throw new Error(`${command.program} ended with ${code}. ${problem}`.trim());
+  return { output, cut: false };
+}
+
+/** What a program prints when started directly, or null when anything goes wrong. */
+export async function runFile(
+  program: string,
+  args: readonly string[],
+  timeout = TIMEOUT,
+): Promise<string | null> {
+  try {
+    const { output, cut } = await outputOf({ program, args }, { timeout, most: MOST_OUTPUT });
+    return cut ? null : output;
+  } catch {
+    return null;
+  }
+}
+
+/** The user's own settings must not change what git prints, nor make it run another program. */
+const GIT_SETTINGS = [
+  "core.fsmonitor=false",
+  "core.quotePath=false",
+  "color.ui=false",
+  "log.showSignature=false",
+  "diff.noprefix=false",
+  "diff.mnemonicPrefix=false",
+  "diff.relative=false",
+].flatMap((setting) => ["-c", setting]);
+
+/** Unset for the child: they would point git to another working copy, or to another program. */
+const GIT_POINTERS = {
+  GIT_DIR: undefined,
+  GIT_WORK_TREE: undefined,
+  GIT_INDEX_FILE: undefined,
+  GIT_OBJECT_DIRECTORY: undefined,
+  GIT_EXTERNAL_DIFF: undefined,
+};
+
+/**
+ * What a git command prints in a folder; `cut` when it is only the beginning, of `most` bytes and a little more.
+ * It fails when the command does; `isProgramMissing` tells a computer without git from that.
+ */
+export function git(folder: string, args: readonly string[], most = 4_194_304): Promise<Output> {
+  return outputOf(
+    { program: "git", args: ["--no-pager", ...GIT_SETTINGS, ...args] },
+    {
+      cwd: folder,
+      timeout: 20_000,
+      most,
+      env: {
+        ...agentEnv(),
+        ...GIT_POINTERS,
+        GIT_OPTIONAL_LOCKS: "0",
+        GIT_TERMINAL_PROMPT: "0",
+        GIT_PAGER: "cat",
+        PAGER: "cat",
+      },
+    },
+  );
+}
+
+/** Starts a program that goes on by itself, in a window of its own if it has one. Answers why it didn't start, or null. */
+async function launch(command: Command): Promise<string | null> {
+  try {
+    const child = await spawned(command, { detached: true, stdio: "ignore" });
+    child.unref();
+    return null;
+  } catch (failure) {
+    return (failure as Error).message;
+  }
+}
+
+/** Opens a web address or an agent's app link with what the system has for it. Answers why not, or null. */
+export function openUrl(url: string): Promise<string | null> {
+  return launch({ program: "rundll32.exe", args: ["url.dll,FileProtocolHandler", url] });
+}
