@@ -6,10 +6,10 @@ import { type ReactNode, useEffect, useId, useRef } from "react";
 import type { SettingsGroup, SettingsSectionId } from "../../server/app/data/settings-menu.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type { ActionResult } from "../../server/domain/types.ts";
+import { ViewHeader } from "../shell/heads.tsx";
 import { Icon, type IconName } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { toast } from "../shell/ui.tsx";
-import { ViewHeader } from "../views/view-helpers.tsx";
 
 const ICONS: Record<SettingsSectionId, IconName> = {
   data: "database",

@@ -61,3 +61,5 @@ declare global {
   /** Missing in a browser and on the server. An older desktop app may lack some of it. */
   var tavrenlyDesktop: Partial<DesktopBridge> | undefined;
 }
+
+export const desktop = () => globalThis.tavrenlyDesktop;

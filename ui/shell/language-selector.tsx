@@ -3,6 +3,7 @@
 import { useRouter } from "next/navigation";
 import { LANGUAGE_COOKIE } from "../../server/domain/translate.ts";
 import type { Language } from "../../server/domain/types.ts";
+import { desktop } from "./bridge.ts";
 import { useTranslation } from "./language.tsx";
 import { Segmented } from "./ui.tsx";
 
@@ -19,10 +20,10 @@ export function LanguageSelector() {
   const { refresh } = useRouter();
 
   function choose(chosen: Language): void {
-    const desktop = window.tavrenlyDesktop;
-    if (desktop?.setLanguage) {
+    const app = desktop();
+    if (app?.setLanguage) {
       // It keeps the choice for all its windows and tells each once the cookie is set.
-      desktop.setLanguage(chosen);
+      app.setLanguage(chosen);
     } else {
       // biome-ignore lint/suspicious/noDocumentCookie: some browsers lack the cookie store
       document.cookie = `${LANGUAGE_COOKIE}=${chosen}; path=/; max-age=${YEAR}; samesite=lax`;

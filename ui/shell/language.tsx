@@ -4,7 +4,7 @@ import { useRouter } from "next/navigation";
 import { createContext, type ReactNode, use, useContext, useEffect } from "react";
 import { createTranslator, knowsPolish, learnPolish } from "../../server/domain/translate.ts";
 import type { Language } from "../../server/domain/types.ts";
-import "./bridge.ts";
+import { desktop } from "./bridge.ts";
 
 const LanguageContext = createContext(createTranslator("en"));
 
@@ -35,7 +35,7 @@ export function LanguageProvider({ language, children }: { language: Language; c
   if (language === "pl" && !POLISH_AT_HAND) use(polishLearned());
 
   const { refresh } = useRouter();
-  useEffect(() => window.tavrenlyDesktop?.onLanguageChanged?.(refresh), [refresh]);
+  useEffect(() => desktop()?.onLanguageChanged?.(refresh), [refresh]);
 
   // Notifications are shown by the service worker, in the language it was told last.
   useEffect(() => {

@@ -102,6 +102,12 @@ let stack: Layer[] = [];
 /** Whether a dialog, a menu or the like lies over the page. */
 export const isPageCovered = () => stack.some((layer) => layer.panel?.current);
 
+const FIELDS = "input, textarea, select, [contenteditable='true']";
+
+/** Whether a key pressed there belongs to what the user is writing or answering, not to the page. */
+export const isWriting = (target: EventTarget | null) =>
+  target instanceof Element && target.closest(`${FIELDS}, [role='dialog'], [role='alertdialog']`) !== null;
+
 const holds = (part: Part | undefined, target: EventTarget | null) =>
   target instanceof Node && !!part?.current?.contains(target);
 

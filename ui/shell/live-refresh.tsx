@@ -4,7 +4,7 @@ import { useRouter } from "next/navigation";
 import { useOffline } from "next/offline";
 import { type RefObject, useEffect, useRef } from "react";
 import { todayStr } from "../../server/domain/dates.ts";
-import "./bridge.ts";
+import { desktop } from "./bridge.ts";
 import { listen } from "./events.ts";
 import { publishLaunchState } from "./launch-state.ts";
 import { toast } from "./ui.tsx";
@@ -33,7 +33,7 @@ export function LiveRefresh({ version, every = 4000, refreshOnMount = false, tas
     if (version) shown.current = asOfToday(version);
   }, [version]);
   useEffect(() => {
-    const onNoteVersion = globalThis.tavrenlyDesktop?.onTaskNoteVersion;
+    const onNoteVersion = desktop()?.onTaskNoteVersion;
     if (taskNoteVersion && onNoteVersion) {
       return onNoteVersion((version) => {
         if (version !== taskNoteVersion) refresh();

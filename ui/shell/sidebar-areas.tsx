@@ -1,7 +1,7 @@
 "use client";
 
 import Link from "next/link";
-import { Fragment, type MouseEvent, type ReactNode, useEffect, useEffectEvent, useState } from "react";
+import { type MouseEvent, type ReactNode, useEffect, useEffectEvent } from "react";
 import type { ShellData } from "../../server/app/data/shell.ts";
 import { fmtShort } from "../../server/domain/dates.ts";
 import { orderByIds } from "../../server/domain/order.ts";
@@ -9,18 +9,17 @@ import { nextColor, projectColor } from "../../server/domain/palette.ts";
 import type { Area, Project } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction, useOptimisticList } from "./action.ts";
-import { AreaMenu, AreasMenu } from "./area-menus.tsx";
+import { AreasMenu } from "./area-menus.tsx";
 import { send } from "./events.ts";
 import { AreaIconSvg, AreaPicture, Icon, ProgressRing } from "./icons.tsx";
 import { useTranslation } from "./language.tsx";
 import type { PopoverAnchor } from "./layers.ts";
-import { useNewProject } from "./new-project.ts";
 import { isWithin, PageLink } from "./page-link.tsx";
 import { hasPage } from "./pages.ts";
-import { ProjectMenu, ProjectsMenu } from "./project-menus.tsx";
+import { ProjectsMenu } from "./project-menus.tsx";
 import { InlineName, MoreButton } from "./row-controls.tsx";
 import { isPlainClick } from "./sidebar-column.tsx";
-import { type Row, useSidebarDrag } from "./sidebar-drag.ts";
+import { useSidebarDrag } from "./sidebar-drag.ts";
 import {
   dropProjects,
   idsInSight,
@@ -30,6 +29,7 @@ import {
   selectionAfter,
 } from "./sidebar-order.ts";
 import { cx, IconButton } from "./ui.tsx";
+import { isRow, type OpenMenu, type Row, RowMenu, useAreaRows } from "./use-area-rows.tsx";
 
 type Props = Pick<ShellData, "areas" | "projects" | "usage"> & {
   /** Of the page that is open. */
@@ -39,8 +39,6 @@ type Props = Pick<ShellData, "areas" | "projects" | "usage"> & {
   /** A menu is open, or a name being written. */
   onBusy: (busy: boolean) => void;
 };
-
-type OpenMenu = Row & { anchor: PopoverAnchor; selected: string[] | null };
 
 type Change<Item> = (list: Item[]) => Item[];
 const apply = <Item,>(list: Item[], change: Change<Item>) => change(list);
@@ -53,18 +51,13 @@ const renaming =
 /** The areas with their projects: they are opened, named, selected and put in order here. */
 export function SidebarAreas({ usage, path, selection, onSelect, onBusy, ...stored }: Props) {
   const t = useTranslation();
-  const createProject = useNewProject();
   const { run } = useAction();
   const [areas, showAreas] = useOptimisticList(stored.areas, apply<Area>);
   const [projects, showProjects] = useOptimisticList(stored.projects, apply<Project>);
-  const [folded, setFolded] = useState<Record<string, boolean>>({});
-  const [menu, setMenu] = useState<OpenMenu | null>(null);
-  const [renamed, setRenamed] = useState<Row | null>(null);
-  /** What is being made: a project in the area with this id, or an area. */
-  const [creating, setCreating] = useState<{ areaId: string } | "area" | null>(null);
+  const rows = useAreaRows();
+  const { menu, setMenu, renamed, folded, fold, creating, startArea, startProject, endCreating } = rows;
 
   const areaIds = areas.map(({ id }) => id);
-  const is = (row: Row, other: Row | null) => row.kind === other?.kind && row.id === other.id;
   const isSelected = ({ kind, id }: Row) => selection?.kind === kind && selection.ids.includes(id);
   const inSight = (kind: Row["kind"]) => idsInSight(kind, areas, projects, folded);
 
@@ -84,17 +77,11 @@ export function SidebarAreas({ usage, path, selection, onSelect, onBusy, ...stor
   };
 
   const openMenu = (row: Row, anchor: PopoverAnchor) => {
-    const selected = isSelected(row) && selection!.ids.length > 1 ? selection!.ids : null;
+    const selected = isSelected(row) && selection!.ids.length > 1 ? selection!.ids : undefined;
     if (!selected) onSelect(null);
     setMenu({ ...row, anchor, selected });
   };
   const closeMenu = () => setMenu(null);
-
-  const unfold = (areaId: string) => setFolded((all) => ({ ...all, [areaId]: false }));
-  const startProject = (areaId: string) => {
-    unfold(areaId);
-    setCreating({ areaId });
-  };
 
   const reorderAreas = (order: string[]) => {
     if (sameOrder(order, areaIds)) return;
@@ -118,7 +105,7 @@ export function SidebarAreas({ usage, path, selection, onSelect, onBusy, ...stor
     onAreas: (ids, target) => reorderAreas(reorderIds(areaIds, ids, target)),
     onProjects(ids, areaId, target) {
       onSelect(null);
-      unfold(areaId);
+      fold(areaId, false);
       const order = dropProjects(projects, ids, areaId, target);
       if (!order) return;
       run(() => {
@@ -134,7 +121,7 @@ export function SidebarAreas({ usage, path, selection, onSelect, onBusy, ...stor
 
   /** What areas and projects have in common: a link that fills the row, and the menu. */
   const linkRow = (row: Row, name: string, parts: RowParts) => {
-    const isOpen = is(row, menu);
+    const isOpen = isRow(row, menu);
     return (
       // biome-ignore lint/a11y/noStaticElementInteractions: its link and its buttons have the keys
       <div
@@ -181,8 +168,9 @@ export function SidebarAreas({ usage, path, selection, onSelect, onBusy, ...stor
     const ring = (
       <ProgressRing size={16} pct={usage.projects.get(id)?.pct ?? 0} color={projectColor(project, areas)} />
     );
-    if (!is({ kind: "project", id }, renamed)) {
-      return linkRow({ kind: "project", id }, name, {
+    const row: Row = { kind: "project", id };
+    if (!isRow(row, renamed)) {
+      return linkRow(row, name, {
         mark: ring,
         title: name,
         isCurrent: isWithin(path, `/project/${id}`),
@@ -194,44 +182,35 @@ export function SidebarAreas({ usage, path, selection, onSelect, onBusy, ...stor
         mark={ring}
         initial={name}
         placeholder={t("Project name")}
-        onEnd={() => setRenamed(null)}
-        onSave={(name) =>
-          run(() => {
-            showProjects(renaming(id, name));
-            return actions.updateProjectAction(id, { name });
-          })
-        }
+        onEnd={() => rows.rename(row)}
+        onSave={(name) => rows.rename(row, name, () => showProjects(renaming(id, name)))}
       />
     );
   };
 
   const areaRow = (area: Area) => {
     const { id, name } = area;
-    if (is({ kind: "area", id }, renamed)) {
+    const row: Row = { kind: "area", id };
+    if (isRow(row, renamed)) {
       return (
         <NameRow
           className={AREA_NAME}
           mark={<SidebarAreaMark area={area} />}
           initial={name}
           placeholder={t("Area name")}
-          onEnd={() => setRenamed(null)}
-          onSave={(name) =>
-            run(() => {
-              showAreas(renaming(id, name));
-              return actions.updateAreaAction(id, { name });
-            })
-          }
+          onEnd={() => rows.rename(row)}
+          onSave={(name) => rows.rename(row, name, () => showAreas(renaming(id, name)))}
         />
       );
     }
     const isFolded = folded[id] ?? false;
-    return linkRow({ kind: "area", id }, name, {
+    return linkRow(row, name, {
       before: (
         <IconButton
           className="size-5 text-mut2"
           label={`${isFolded ? t("Expand") : t("Collapse")} ${name}`}
           aria-expanded={!isFolded}
-          onClick={() => setFolded({ ...folded, [id]: !isFolded })}
+          onClick={() => fold(id, !isFolded)}
         >
           <Icon name={isFolded ? "chevronRight" : "chevronDown"} size={12} strokeWidth={2} />
         </IconButton>
@@ -255,8 +234,8 @@ export function SidebarAreas({ usage, path, selection, onSelect, onBusy, ...stor
     <NameRow
       mark={<ProgressRing size={16} pct={0} color={area.color} />}
       placeholder={t("Project in {0}", [area.name])}
-      onEnd={() => setCreating(null)}
-      onSave={(name) => createProject(name, area.id)}
+      onEnd={endCreating}
+      onSave={(name) => rows.createProject(name, area.id)}
     />
   );
 
@@ -267,8 +246,8 @@ export function SidebarAreas({ usage, path, selection, onSelect, onBusy, ...stor
         className={AREA_NAME}
         mark={<SidebarAreaMark area={{ id: "", picture: null, icon: null, color }} />}
         placeholder={t("Area name")}
-        onEnd={() => setCreating(null)}
-        onSave={(name) => run(() => actions.createAreaAction({ name, color }))}
+        onEnd={endCreating}
+        onSave={(name) => rows.createArea(name, color)}
       />
     );
   };
@@ -314,7 +293,7 @@ export function SidebarAreas({ usage, path, selection, onSelect, onBusy, ...stor
         ) : (
           <span className="flex-1">{t("Areas & projects")}</span>
         )}
-        <IconButton className="reveal" label={t("New area")} onClick={() => setCreating("area")}>
+        <IconButton className="reveal" label={t("New area")} onClick={startArea}>
           <Icon name="plus" size={14} />
         </IconButton>
       </div>
@@ -336,41 +315,34 @@ export function SidebarAreas({ usage, path, selection, onSelect, onBusy, ...stor
       ))}
       {creating === "area" && newArea()}
       {creating !== "area" && areas.length === 0 && (
-        <NewButton onClick={() => setCreating("area")}>{t("New area")}</NewButton>
+        <NewButton onClick={startArea}>{t("New area")}</NewButton>
       )}
-      {menu && <Fragment key={`${menu.kind} ${menu.id}`}>{renderMenu(menu)}</Fragment>}
+      {menu?.selected ? (
+        <SelectionMenu
+          {...{ menu, areas, projects, usage }}
+          onClose={closeMenu}
+          onDeleted={() => onSelect(null)}
+        />
+      ) : (
+        <RowMenu {...{ rows, areas, projects, usage }} onMove={moveArea} />
+      )}
     </div>
   );
+}
 
-  function renderMenu({ kind, id, anchor, selected }: OpenMenu): ReactNode {
-    const common = { anchor, usage, onClose: closeMenu };
-    const onDeleted = () => onSelect(null);
-    if (selected && kind === "area") {
-      const chosen = areas.filter((area) => selected.includes(area.id));
-      return <AreasMenu {...common} areas={chosen} onDeleted={onDeleted} />;
-    }
-    if (selected) {
-      const chosen = projects.filter((project) => selected.includes(project.id));
-      return <ProjectsMenu {...common} projects={chosen} areas={areas} onDeleted={onDeleted} />;
-    }
-    const onRename = () => setRenamed({ kind, id });
-    if (kind === "project") {
-      const project = projects.find((one) => one.id === id);
-      return project && <ProjectMenu {...common} {...{ project, projects, areas, onRename }} />;
-    }
-    const at = areaIds.indexOf(id);
-    const area = areas[at];
-    if (!area) return null;
-    return (
-      <AreaMenu
-        {...common}
-        {...{ area, onRename }}
-        onNewProject={() => startProject(id)}
-        onMoveUp={at > 0 ? () => moveArea(id, -1) : undefined}
-        onMoveDown={at < areas.length - 1 ? () => moveArea(id, 1) : undefined}
-      />
-    );
-  }
+type SelectionMenuProps = Omit<Props, "path" | "selection" | "onSelect" | "onBusy"> & {
+  menu: OpenMenu;
+  onClose: () => void;
+  onDeleted: () => void;
+};
+
+/** The menu for all selected rows together. */
+function SelectionMenu({ menu, areas, projects, ...common }: SelectionMenuProps) {
+  const { kind, anchor, selected } = menu;
+  const chosen = <Item extends Area | Project>(list: Item[]) =>
+    list.filter(({ id }) => selected!.includes(id));
+  if (kind === "area") return <AreasMenu {...common} anchor={anchor} areas={chosen(areas)} />;
+  return <ProjectsMenu {...common} anchor={anchor} projects={chosen(projects)} areas={areas} />;
 }
 
 type RowParts = {

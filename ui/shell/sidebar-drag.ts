@@ -1,7 +1,7 @@
 import { type DragEvent, useRef, useState } from "react";
 import type { Kind, Target } from "./sidebar-order.ts";
+import type { Row } from "./use-area-rows.tsx";
 
-export type Row = { kind: Kind; id: string };
 type Drag = { kind: Kind; ids: string[] };
 
 /** Where a drop would land: beside a row, and for projects in an area. */

@@ -2,7 +2,7 @@
 
 import { useEffect, useSyncExternalStore } from "react";
 import type { Theme } from "../../server/domain/types.ts";
-import "./bridge.ts";
+import { desktop } from "./bridge.ts";
 import { listen, send } from "./events.ts";
 import { Icon, type IconName } from "./icons.tsx";
 import { useTranslation } from "./language.tsx";
@@ -44,7 +44,7 @@ const inTaskNote = () => location.pathname.startsWith("/floating/task/");
 
 function subscribe(changed: () => void): () => void {
   const onStorage = (event: StorageEvent) => {
-    if (event.key !== KEY || (inTaskNote() && globalThis.tavrenlyDesktop?.onTaskNoteTheme)) return;
+    if (event.key !== KEY || (inTaskNote() && desktop()?.onTaskNoteTheme)) return;
     apply(readChoice());
     changed();
   };
@@ -107,7 +107,7 @@ export function ThemeToggle() {
 export function ThemeSync() {
   useEffect(() => {
     if (inTaskNote()) return;
-    const report = () => globalThis.tavrenlyDesktop?.setTheme?.(inForce(), readChoice());
+    const report = () => desktop()?.setTheme?.(inForce(), readChoice());
     report();
     return subscribe(report);
   }, []);

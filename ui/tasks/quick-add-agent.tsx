@@ -1,11 +1,11 @@
 import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL, DOER_LABEL, surfaceOf } from "../../server/domain/labels.ts";
 import type { Agent, Doer, Surface } from "../../server/domain/types.ts";
+import { DoerIcon, doerItems } from "../sessions/doer.tsx";
 import { SurfaceIcon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { Menu } from "../shell/ui.tsx";
 import { Chip } from "./chips.tsx";
 import type { Choices, Values } from "./quick-add-values.ts";
-import { DoerIcon, doerItems } from "./task-choices.tsx";
 
 type AgentProps = { values: Values; choose: (choices: Choices) => void };
 

@@ -7,7 +7,7 @@ import { useAction } from "../shell/action.ts";
 import { useKeyDown, useShellEvent } from "../shell/events.ts";
 import { orElse } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
-import { isPageCovered } from "../shell/layers.ts";
+import { isPageCovered, isWriting } from "../shell/layers.ts";
 import { prepareEditor } from "./markdown-editor.tsx";
 import { quickAddProject } from "./open.ts";
 import { prepareParser } from "./parser.ts";
@@ -29,8 +29,7 @@ export function QuickAdd({ areas, projects }: QuickAddProps) {
 
   useKeyDown((event) => {
     if (event.key.toLowerCase() !== "c" || event.ctrlKey || event.metaKey || event.altKey) return;
-    const isTyped = (event.target as Element).closest("input, textarea, select, [contenteditable=true]");
-    if (isTyped || isPageCovered() || event.defaultPrevented) return;
+    if (isWriting(event.target) || isPageCovered() || event.defaultPrevented) return;
     event.preventDefault();
     openOnPage();
   });

@@ -1,7 +1,7 @@
-import { AGENT_LABEL, DOER_LABEL, PRIORITY_LABEL, STATUS_LABEL } from "../../server/domain/labels.ts";
+import { PRIORITY_LABEL, STATUS_LABEL } from "../../server/domain/labels.ts";
 import type { Translator } from "../../server/domain/translate.ts";
-import type { Area, Doer, Priority, Project, TaskStatus } from "../../server/domain/types.ts";
-import { AgentIcon, AreaMark, Icon, type IconName, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
+import type { Area, Priority, Project, TaskStatus } from "../../server/domain/types.ts";
+import { AreaMark, Icon, type IconName, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
 import type { MenuItem } from "../shell/ui.tsx";
 
 /* What the menus for a task's fields offer, wherever they stand. An empty value means none. */
@@ -30,29 +30,4 @@ export const areaItems = (areas: readonly Area[], none: { icon: IconName; label:
 export const projectItems = (projects: readonly Project[], t: Translator): MenuItem[] => [
   { value: "", icon: <Icon name="x" size={14} />, label: t("No project") },
   ...projects.map(({ id, name }) => ({ value: id, icon: <Icon name="layers" size={14} />, label: name })),
-];
-
-export function DoerIcon({ doer }: { doer: Doer | null | undefined }) {
-  if (doer === "human") return <Icon name="user" size={14} />;
-  return doer ? (
-    <AgentIcon agent={doer} style={{ color: `var(--${doer})` }} />
-  ) : (
-    <Icon name="terminal" size={14} />
-  );
-}
-
-/** The last one leaves it to the project, which may not say: `open` is what holds then. */
-export const doerItems = (
-  project: Project | undefined,
-  open: { doer: Doer | null; label: string },
-  t: Translator,
-): MenuItem[] => [
-  { value: "human", icon: <DoerIcon doer="human" />, label: t("You"), hint: t("No agent session") },
-  { value: "claude", icon: <DoerIcon doer="claude" />, label: AGENT_LABEL.claude },
-  { value: "codex", icon: <DoerIcon doer="codex" />, label: AGENT_LABEL.codex },
-  {
-    value: "",
-    icon: <DoerIcon doer={project?.agent ?? open.doer} />,
-    label: project?.agent ? t("Project default, {0}", [t(DOER_LABEL[project.agent])]) : open.label,
-  },
 ];

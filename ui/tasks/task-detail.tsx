@@ -1,5 +1,5 @@
 import { type ReactNode, useLayoutEffect, useRef } from "react";
-import type { TaskContext, TaskWork } from "../../server/app/data/task-context.ts";
+import type { TaskContext } from "../../server/app/data/task-context.ts";
 import { eventLine } from "../../server/domain/attention.ts";
 import type { Task } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
@@ -9,19 +9,11 @@ import { useAddition } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { AddField, Remove } from "../shell/text-fields.tsx";
 import { cx, IconButton } from "../shell/ui.tsx";
+import type { PartProps } from "./part-props.ts";
 import { GeneralFields } from "./task-general.tsx";
 import { FloatTaskButton, Tick } from "./task-row.tsx";
 import { Description, DoneWhen, Title } from "./task-texts.tsx";
 import { useTaskWork } from "./task-work.ts";
-
-/** What each part of the panel is given. */
-export type PartProps = {
-  task: Task;
-  ctx: TaskContext;
-  work: TaskWork;
-  /** One runner for the whole panel: what it waits for disables what mustn't be pressed meanwhile. */
-  action: ReturnType<typeof useAction>;
-};
 
 type DetailProps = { task: Task; ctx: TaskContext; onClose: () => void };
 

@@ -9,6 +9,7 @@ import {
 } from "../../server/domain/labels.ts";
 import type { Doer, Priority, Project, Repeat, Task, TaskStatus } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
+import { DoerIcon, doerItems } from "../sessions/doer.tsx";
 import { useOptimisticList } from "../shell/action.ts";
 import { Choice, FieldRow, Value } from "../shell/fields.tsx";
 import { AreaMark, Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
@@ -18,8 +19,8 @@ import { AddField } from "../shell/text-fields.tsx";
 import { cx } from "../shell/ui.tsx";
 import { dayAndTime } from "./chips.tsx";
 import { DateField } from "./date-picker.tsx";
-import { areaItems, DoerIcon, doerItems, priorityItems, projectItems, statusItems } from "./task-choices.tsx";
-import type { PartProps } from "./task-detail.tsx";
+import type { PartProps } from "./part-props.ts";
+import { areaItems, priorityItems, projectItems, statusItems } from "./task-choices.tsx";
 import {
   doneBy,
   ESTIMATE_CHOICES,

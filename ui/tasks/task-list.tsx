@@ -7,11 +7,12 @@ import { isOpenTask } from "../../server/domain/counts.ts";
 import { toDateTimeStr } from "../../server/domain/dates.ts";
 import type { EventOccurrence, Task } from "../../server/domain/types.ts";
 import type { AddDefaults } from "../shell/events.ts";
+import { GroupHead, ViewHeader } from "../shell/heads.tsx";
 import { Icon, type IconName } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
-import { useEscape } from "../shell/layers.ts";
+import { isWriting, useEscape } from "../shell/layers.ts";
 import { type Packed, usePacked } from "../shell/packed.ts";
-import { Button, cx, IconButton, Kbd, Segmented } from "../shell/ui.tsx";
+import { Button, Kbd, Segmented } from "../shell/ui.tsx";
 import { ActivityRow } from "./activity-row.tsx";
 import { DisplayMenu } from "./display-menu.tsx";
 import { openAdd } from "./open.ts";
@@ -78,16 +79,25 @@ export function TaskList({
 
   const toggle = useCallback(({ key }: Task) => select((before) => (before === key ? null : key)), [select]);
   useEscape(({ target }) => {
-    const writing = "input, textarea, [contenteditable='true'], [role='dialog'], [role='alertdialog']";
-    if (!(target instanceof Element && target.closest(writing))) select(null);
+    if (!isWriting(target)) select(null);
   });
 
+  const adding = (group: string, defaults: AddDefaults) => ({
+    label: t("Add to {0}", [group]),
+    onAdd: () => openAdd(defaults),
+  });
   const sections: RowSection[] = [];
   if (schedule?.length && filter !== "tasks") {
     const now = toDateTimeStr(new Date());
     sections.push({
       id: "schedule",
-      head: <GroupHead title={t("Schedule")} count={schedule.length} add={{ mode: "activity" }} />,
+      head: (
+        <GroupHead
+          title={t("Schedule")}
+          count={schedule.length}
+          add={adding(t("Schedule"), { mode: "activity" })}
+        />
+      ),
       count: schedule.length,
       row(index) {
         const activity = schedule[index]!;
@@ -98,16 +108,17 @@ export function TaskList({
   }
   for (const group of filter === "activities" ? [] : shown) {
     const isFolded = folded.includes(group.id);
+    const name = OWN_GROUPS.has(group.id) ? t(group.name) : group.name;
     sections.push({
       id: `tasks ${group.id}`,
       head: (
         <GroupHead
-          title={OWN_GROUPS.has(group.id) ? t(group.name) : group.name}
+          title={name}
           count={group.tasks.length}
           danger={group.tone === "danger"}
           folded={isFolded}
           onFold={() => setFolded(isFolded ? folded.filter((id) => id !== group.id) : [...folded, group.id])}
-          add={{ ...addDefaults, ...group.add }}
+          add={adding(name, { ...addDefaults, ...group.add })}
         />
       ),
       count: isFolded ? 0 : group.tasks.length,
@@ -131,17 +142,15 @@ export function TaskList({
   return (
     <>
       <section className="view" aria-label={title}>
-        <header className="view-head">
-          {mark ?? <Icon name={icon} />}
-          <h1>{title}</h1>
-          <span className="subtitle flex-1">{subtitle}</span>
+        <ViewHeader icon={icon} mark={mark ?? <Icon name={icon} />} title={title} subtitle={subtitle}>
+          <span className="flex-1" />
           {headerRight}
           {tasks.size > 0 && <DisplayMenu display={display} groupedBy={groupedBy ?? t("Status")} />}
           <Button aria-label={t("New task")} onClick={() => openAdd(addDefaults)}>
             <Icon name="plus" size={14} />
             <span className="wide">{t("New task")}</span>
           </Button>
-        </header>
+        </ViewHeader>
         {schedule && (
           <div className="view-bar">
             <Segmented
@@ -199,38 +208,3 @@ const OWN_GROUPS = new Set([
   ...["backlog", "todo", "progress", "review", "done", "canceled"],
   ...["overdue", "due", "planned", "today", "no-label", "label:", "related"],
 ]);
-
-type GroupHeadProps = {
-  title: string;
-  count: number;
-  danger?: boolean;
-  folded?: boolean;
-  /** Without it the group can't be folded. */
-  onFold?: () => void;
-  add: AddDefaults;
-};
-
-function GroupHead({ title, count, danger, folded, onFold, add }: GroupHeadProps) {
-  const t = useTranslation();
-  const name = (
-    <>
-      <span className="truncate">{title}</span>
-      <span className="num">{count}</span>
-    </>
-  );
-  return (
-    <header className={cx("group-head", danger && "danger")}>
-      {onFold ? (
-        <button type="button" aria-expanded={!folded} onClick={onFold}>
-          <Icon name={folded ? "chevronRight" : "chevronDown"} size={12} strokeWidth={2} />
-          {name}
-        </button>
-      ) : (
-        <span>{name}</span>
-      )}
-      <IconButton label={t("Add to {0}", [title])} onClick={() => openAdd(add)}>
-        <Icon name="plus" size={14} />
-      </IconButton>
-    </header>
-  );
-}

@@ -8,7 +8,7 @@ import { AGENT_LABEL, isLiveSession, PRIORITY_LABEL, REPEAT_LABEL } from "../../
 import type { ActionResult, Task, TaskStatus } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
-import "../shell/bridge.ts";
+import { desktop } from "../shell/bridge.ts";
 import { Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { cx, IconButton } from "../shell/ui.tsx";
@@ -141,7 +141,7 @@ function DueChip({ due, done }: { due: string | null; done: boolean }) {
 }
 
 const never = () => () => {};
-const canFloat = () => Boolean(globalThis.tavrenlyDesktop?.floatTask);
+const canFloat = () => Boolean(desktop()?.floatTask);
 
 /** Opens a task as a note on the desktop: only in the desktop app's windows, and for who may have notes. */
 export function FloatTaskButton({
@@ -159,7 +159,7 @@ export function FloatTaskButton({
   if (!offered || !scope) return null;
 
   async function float() {
-    const answer = await globalThis.tavrenlyDesktop!.floatTask!(task.id, scope!, task.createdAt);
+    const answer = await desktop()!.floatTask!(task.id, scope!, task.createdAt);
     return answer || { ok: false, error: "Couldn't open the task note. Reopen the task and try again." };
   }
   return (

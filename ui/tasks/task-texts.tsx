@@ -10,7 +10,7 @@ import { InlineMarkdown } from "../shell/markdown.tsx";
 import { AddField, GrowingText, Remove } from "../shell/text-fields.tsx";
 import { cx } from "../shell/ui.tsx";
 import { MarkdownEditor } from "./markdown-editor.tsx";
-import type { PartProps } from "./task-detail.tsx";
+import type { PartProps } from "./part-props.ts";
 import { answerTo, followItems, isLong, withItem } from "./task-fields.ts";
 
 /* The texts of a task: they are edited in place and saved when the user leaves them. */

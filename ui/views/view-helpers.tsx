@@ -1,50 +1,12 @@
 import Link from "next/link";
-import {
-  type KeyboardEvent,
-  type MouseEvent,
-  type ReactNode,
-  useEffect,
-  useLayoutEffect,
-  useRef,
-  useState,
-} from "react";
+import { type KeyboardEvent, type MouseEvent, useEffect, useLayoutEffect, useRef, useState } from "react";
 import { nowStamp } from "../../server/domain/dates.ts";
 import type { AddDefaults } from "../shell/events.ts";
-import { Icon, type IconName } from "../shell/icons.tsx";
+import { Icon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
-import { useEscape } from "../shell/layers.ts";
+import { isWriting, useEscape } from "../shell/layers.ts";
 import { cx, IconButton } from "../shell/ui.tsx";
 import { openAdd } from "../tasks/open.ts";
-
-type HeaderProps = {
-  icon: IconName;
-  title: string;
-  subtitle?: ReactNode;
-  /** On a phone the subtitle stands in place of the title. Where the view itself is as narrow, neither has room. */
-  phoneSubtitleOnly?: boolean;
-  children?: ReactNode;
-};
-
-export function ViewHeader({ icon, title, subtitle, phoneSubtitleOnly = false, children }: HeaderProps) {
-  const leads = phoneSubtitleOnly && Boolean(subtitle);
-  return (
-    <header className="view-head @max-xs/view:px-2">
-      <Icon name={icon} className="max-sm:hidden" />
-      <h1 className={cx(leads && "max-sm:sr-only @max-md/view:sr-only")}>{title}</h1>
-      {subtitle && (
-        <span
-          className={cx(
-            "subtitle",
-            leads && "max-sm:font-medium max-sm:text-fg max-sm:text-view sm:@max-md/view:hidden",
-          )}
-        >
-          {subtitle}
-        </span>
-      )}
-      {children}
-    </header>
-  );
-}
 
 type PeriodProps = { unit: "week" | "month"; prev: string; next: string; today: string };
 
@@ -152,13 +114,11 @@ export function useNow(ofPage: string): string {
   return tick.ofPage === ofPage ? tick.now : ofPage;
 }
 
-const WRITING = "input, textarea, [contenteditable='true'], [role='dialog'], [role='alertdialog']";
-
 /** The key of what is selected. Escape clears it, unless the user is writing. */
 export function useSelection(initial: string | null) {
   const [selected, select] = useState(initial);
   useEscape(({ target }) => {
-    if (!(target instanceof Element && target.closest(WRITING))) select(null);
+    if (!isWriting(target)) select(null);
   });
   return [selected, select] as const;
 }

@@ -1,30 +1,16 @@
 "use client";
 
-import { type ReactNode, useCallback, useState } from "react";
+import type { ReactNode } from "react";
 import type { UsageCounts } from "../../../server/domain/counts.ts";
 import { nextColor, projectColor } from "../../../server/domain/palette.ts";
 import type { Area, Project } from "../../../server/domain/types.ts";
-import { actions } from "../../actions.ts";
-import { useAction } from "../../shell/action.ts";
-import { AreaMenu } from "../../shell/area-menus.tsx";
+import { ViewHeader } from "../../shell/heads.tsx";
 import { AreaMark, Icon, ProgressRing } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
-import { useNewProject } from "../../shell/new-project.ts";
-import { ProjectMenu } from "../../shell/project-menus.tsx";
 import { InlineName } from "../../shell/row-controls.tsx";
 import { Button, cx, Dot, Menu } from "../../shell/ui.tsx";
-import { ViewHeader } from "../view-helpers.tsx";
-import {
-  AreaRow,
-  COLUMNS,
-  GOES_FIRST,
-  GOES_LAST,
-  GOES_NEXT,
-  type OpenMenu,
-  ProjectRow,
-  type Subject,
-  TABLE,
-} from "./rows.tsx";
+import { isRow, type Row, RowMenu, useAreaRows } from "../../shell/use-area-rows.tsx";
+import { AreaRow, COLUMNS, GOES_FIRST, GOES_LAST, GOES_NEXT, ProjectRow, TABLE } from "./rows.tsx";
 
 type ProjectsProps = {
   areas: Area[];
@@ -36,34 +22,14 @@ type ProjectsProps = {
 /** All areas and their projects in one table, to name them, give them a target date and see how they stand. */
 export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
   const t = useTranslation();
-  const { run } = useAction();
-  const createProject = useNewProject();
-  const [menu, setMenu] = useState<OpenMenu | null>(null);
-  const [renamed, setRenamed] = useState<Subject | null>(null);
-  /** What is being made: an area, or a project in the area with this id. */
-  const [adding, setAdding] = useState<"area" | { areaId: string } | null>(null);
-  const [folded, setFolded] = useState<Record<string, boolean>>({});
-
-  const addArea = () => setAdding("area");
-  function addProject(areaId: string) {
-    setFolded({ ...folded, [areaId]: false });
-    setAdding({ areaId });
-  }
-
-  const onRenamed = useCallback(
-    ({ kind, id }: Subject, name?: string) => {
-      setRenamed(null);
-      if (!name) return;
-      run(() =>
-        kind === "area" ? actions.updateAreaAction(id, { name }) : actions.updateProjectAction(id, { name }),
-      );
-    },
-    [run],
-  );
-  const rowOf = (kind: Subject["kind"], id: string) => {
-    const is = (other: Subject | null) => other?.kind === kind && other.id === id;
-    return { isOpen: is(menu), isRenamed: is(renamed), onMenu: setMenu, onRenamed };
-  };
+  const rows = useAreaRows();
+  const { menu, renamed, folded, fold, creating, startArea, startProject, endCreating } = rows;
+  const rowOf = (kind: Row["kind"], id: string) => ({
+    isOpen: isRow({ kind, id }, menu),
+    isRenamed: isRow({ kind, id }, renamed),
+    onMenu: rows.setMenu,
+    onRenamed: rows.rename,
+  });
 
   const newName = (placeholder: string, mark: ReactNode, onSave: (name: string) => void) => (
     <tr className="flex h-row items-center gap-2 border-line border-b pr-inset pl-9">
@@ -72,9 +38,9 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
         <InlineName
           initial=""
           placeholder={placeholder}
-          onCancel={() => setAdding(null)}
+          onCancel={endCreating}
           onSave={(name) => {
-            setAdding(null);
+            endCreating();
             onSave(name);
           }}
         />
@@ -83,7 +49,7 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
   );
 
   const color = nextColor(areas.map((area) => area.color));
-  const isEmpty = areas.length === 0 && adding !== "area";
+  const isEmpty = areas.length === 0 && creating !== "area";
   return (
     <section className="view" aria-label={t("Projects")}>
       <ViewHeader
@@ -96,7 +62,7 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
         }
       >
         <span className="flex-1" />
-        <Button onClick={addArea}>
+        <Button onClick={startArea}>
           <Icon name="plus" size={14} />
           {t("New area")}
         </Button>
@@ -115,7 +81,7 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
               icon: <AreaMark area={area} />,
               label: area.name,
             }))}
-            onSelect={addProject}
+            onSelect={startProject}
           />
         )}
       </ViewHeader>
@@ -127,7 +93,7 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
               "Areas group your projects and tasks, like Work, Personal or Health. Each one gets a key for its task numbers.",
             )}
           </p>
-          <Button variant="primary" onClick={addArea}>
+          <Button variant="primary" onClick={startArea}>
             {t("New area")}
           </Button>
         </div>
@@ -148,7 +114,7 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
             {areas.map((area) => {
               const { id, name } = area;
               const inside = projects.filter(({ areaId }) => areaId === id);
-              const isAdding = adding !== "area" && adding?.areaId === id;
+              const isAdding = creating !== "area" && creating?.areaId === id;
               const isFolded = folded[id] ?? false;
               return (
                 <tbody key={id} className="block">
@@ -156,8 +122,8 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
                     area={area}
                     counts={usage.areas.get(id)}
                     folded={isFolded}
-                    onFold={() => setFolded({ ...folded, [id]: !isFolded })}
-                    onAdd={() => addProject(id)}
+                    onFold={() => fold(id, !isFolded)}
+                    onAdd={() => startProject(id)}
                     {...rowOf("area", id)}
                   />
                   {!isFolded &&
@@ -175,7 +141,7 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
                     newName(
                       t("Project in {0}", [name]),
                       <ProgressRing size={16} pct={0} color={area.color} />,
-                      (name) => createProject(name, id),
+                      (name) => rows.createProject(name, id),
                     )}
                   {!isFolded && !isAdding && inside.length === 0 && (
                     <tr className="block border-line border-b">
@@ -183,7 +149,7 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
                         <button
                           type="button"
                           className="flex h-row w-full items-center gap-2 pr-inset pl-9 text-mut hover:bg-hover hover:text-fg2 focus-visible:-outline-offset-2"
-                          onClick={() => addProject(id)}
+                          onClick={() => startProject(id)}
                         >
                           <Icon name="plus" size={14} />
                           <span className="truncate">{t("New project in {0}", [name])}</span>
@@ -194,10 +160,10 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
                 </tbody>
               );
             })}
-            {adding === "area" && (
+            {creating === "area" && (
               <tbody className="block">
                 {newName(t("Area name, like Work or Health"), <Dot color={color} />, (name) =>
-                  run(() => actions.createAreaAction({ name, color })),
+                  rows.createArea(name, color),
                 )}
               </tbody>
             )}
@@ -211,17 +177,7 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
           </p>
         </div>
       )}
-      {menu && renderMenu(menu)}
+      <RowMenu {...{ rows, areas, projects, usage }} />
     </section>
   );
-
-  function renderMenu({ kind, id, anchor }: NonNullable<typeof menu>) {
-    const common = { anchor, usage, onClose: () => setMenu(null), onRename: () => setRenamed({ kind, id }) };
-    if (kind === "area") {
-      const area = areas.find((one) => one.id === id);
-      return area && <AreaMenu key={id} {...common} area={area} onNewProject={() => addProject(id)} />;
-    }
-    const project = projects.find((one) => one.id === id);
-    return project && <ProjectMenu key={id} {...common} {...{ project, projects, areas }} />;
-  }
 }

@@ -11,6 +11,7 @@ import { useTranslation } from "../../shell/language.tsx";
 import type { PopoverAnchor } from "../../shell/layers.ts";
 import { InlineName, MoreButton } from "../../shell/row-controls.tsx";
 import { cx, IconButton } from "../../shell/ui.tsx";
+import type { OpenMenu, Row } from "../../shell/use-area-rows.tsx";
 import { DateField } from "../../tasks/date-picker.tsx";
 
 /** Its columns: name, progress, open tasks, target, agent, folder, menu. */
@@ -29,9 +30,6 @@ export const GOES_FIRST = "@max-[768px]/view:hidden";
 export const GOES_NEXT = "@max-2xl/view:hidden";
 export const GOES_LAST = "max-sm:hidden";
 
-export type Subject = { kind: "area" | "project"; id: string };
-export type OpenMenu = Subject & { anchor: PopoverAnchor };
-
 type RowProps = {
   /** Whether its menu is open. */
   isOpen: boolean;
@@ -39,11 +37,11 @@ type RowProps = {
   /** Opens the menu of a row, or closes the one that is open. */
   onMenu: (menu: OpenMenu | null) => void;
   /** With the new name, or without one when the row keeps the old. */
-  onRenamed: (row: Subject, name?: string) => void;
+  onRenamed: (row: Row, name?: string) => void;
 };
 
 /** What all rows are given alike, for one of them. */
-const eventsOf = (row: Subject, { isOpen, isRenamed, onMenu, onRenamed }: RowProps) => ({
+const eventsOf = (row: Row, { isOpen, isRenamed, onMenu, onRenamed }: RowProps) => ({
   isOpen,
   isRenamed,
   onMenu: (anchor: PopoverAnchor | null) => onMenu(anchor && { ...row, anchor }),

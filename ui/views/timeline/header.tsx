@@ -1,8 +1,8 @@
 import type { Dispatch, SetStateAction } from "react";
+import { ViewHeader } from "../../shell/heads.tsx";
 import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { Button, cx, IconButton, Segmented } from "../../shell/ui.tsx";
-import { ViewHeader } from "../view-helpers.tsx";
 import { dayAt, rangeTitle, ZOOMS } from "./scale.ts";
 import type { Layers } from "./task-bar.tsx";
 import type { useAxis } from "./use-axis.ts";

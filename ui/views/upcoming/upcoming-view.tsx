@@ -5,16 +5,17 @@ import type { TaskContext } from "../../../server/app/data/task-context.ts";
 import { addDaysStr, fmtTime, parseLocal } from "../../../server/domain/dates.ts";
 import type { EventOccurrence, Task } from "../../../server/domain/types.ts";
 import type { ProjectTarget } from "../../../server/domain/week.ts";
+import { GroupHead, ViewHeader } from "../../shell/heads.tsx";
 import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { type Packed, usePacked } from "../../shell/packed.ts";
-import { Dot, IconButton, Segmented } from "../../shell/ui.tsx";
+import { Dot, Segmented } from "../../shell/ui.tsx";
 import { openActivity, openAdd } from "../../tasks/open.ts";
 import { type RowSection, RowSections } from "../../tasks/row-sections.tsx";
 import { TaskRow } from "../../tasks/task-row.tsx";
 import { SelectedTask, useSelectedTask } from "../selected-task.tsx";
 import { areaColor } from "../task-look.ts";
-import { ViewHeader } from "../view-helpers.tsx";
+
 import { DAYS_AHEAD, type DayGroup, dayGroups, type Filter } from "./days.ts";
 import { DayTarget, TARGET_HEIGHT, TargetMonths, TargetRow } from "./targets.tsx";
 
@@ -50,7 +51,7 @@ export function UpcomingView({
     id,
     count: folded[id] ? 0 : rows.count,
     head: (
-      <GroupHead
+      <DayHead
         {...head}
         folded={folded[id] ?? false}
         onFold={() => setFolded({ ...folded, [id]: !folded[id] })}
@@ -140,23 +141,22 @@ type HeadProps = {
   onFold: () => void;
 };
 
-function GroupHead({ title, date, count, extra, day, folded, onFold }: HeadProps) {
+function DayHead({ title, date, count, extra, day, ...fold }: HeadProps) {
   const t = useTranslation();
   return (
-    <header className="group-head">
-      <button type="button" aria-expanded={!folded} onClick={onFold}>
-        <Icon name={folded ? "chevronRight" : "chevronDown"} size={12} strokeWidth={2} />
-        {/* Polish writes the days of the week small. */}
-        <span className="truncate first-letter:uppercase">{title}</span>
-        <span className="num">{date ? `${date} · ${count}` : count}</span>
-      </button>
+    <GroupHead
+      // Polish writes the days of the week small.
+      title={title.charAt(0).toUpperCase() + title.slice(1)}
+      count={date ? `${date} · ${count}` : count}
+      add={
+        day
+          ? { label: t("Add a task for {0}", [title]), onAdd: () => openAdd({ plannedDate: day }) }
+          : undefined
+      }
+      {...fold}
+    >
       {extra}
-      {day && (
-        <IconButton label={t("Add a task for {0}", [title])} onClick={() => openAdd({ plannedDate: day })}>
-          <Icon name="plus" size={14} />
-        </IconButton>
-      )}
-    </header>
+    </GroupHead>
   );
 }
 

@@ -14,13 +14,14 @@ import {
 } from "../../../server/domain/dates.ts";
 import { AGENT_LABEL } from "../../../server/domain/labels.ts";
 import type { WeekPlan } from "../../../server/domain/week.ts";
+import { ViewHeader } from "../../shell/heads.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { type Packed, usePacked } from "../../shell/packed.ts";
 import { cx } from "../../shell/ui.tsx";
 import { SelectedTask, useSelectedTask } from "../selected-task.tsx";
 import { useTaskEdits } from "../task-edits.ts";
 import { taskName } from "../task-look.ts";
-import { PeriodNav, useNow, ViewHeader, ViewSwitch } from "../view-helpers.tsx";
+import { PeriodNav, useNow, ViewSwitch } from "../view-helpers.tsx";
 import { allDayTasks, blocksOf, duesOf, sideBySide } from "./blocks.ts";
 import { DayColumn } from "./day-column.tsx";
 import { AllDayRow, COLUMNS, DayHeads, DayStrip, DueList, GUTTER } from "./days.tsx";

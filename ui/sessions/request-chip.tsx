@@ -5,9 +5,9 @@ import { useState } from "react";
 import { deviceOnline } from "../../server/domain/labels.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type { Device } from "../../server/domain/types.ts";
-import { send } from "./events.ts";
-import { Icon, type IconName } from "./icons.tsx";
-import { useTranslation } from "./language.tsx";
+import { send } from "../shell/events.ts";
+import { Icon, type IconName } from "../shell/icons.tsx";
+import { useTranslation } from "../shell/language.tsx";
 import {
   dismissRequest,
   type LaunchRequestView,
@@ -16,8 +16,8 @@ import {
   useClock,
   useComputer,
   useLaunchState,
-} from "./launch-state.ts";
-import { cx } from "./ui.tsx";
+} from "../shell/launch-state.ts";
+import { cx } from "../shell/ui.tsx";
 
 type Words = { text: string; title: string };
 

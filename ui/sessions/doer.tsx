@@ -1,0 +1,32 @@
+import { AGENT_LABEL, DOER_LABEL } from "../../server/domain/labels.ts";
+import type { Translator } from "../../server/domain/translate.ts";
+import type { Doer, Project } from "../../server/domain/types.ts";
+import { AgentIcon, Icon } from "../shell/icons.tsx";
+import type { MenuItem } from "../shell/ui.tsx";
+
+/* Who does a task: its user or an agent. */
+
+export function DoerIcon({ doer }: { doer: Doer | null | undefined }) {
+  if (doer === "human") return <Icon name="user" size={14} />;
+  return doer ? (
+    <AgentIcon agent={doer} style={{ color: `var(--${doer})` }} />
+  ) : (
+    <Icon name="terminal" size={14} />
+  );
+}
+
+/** The last one leaves it to the project, which may not say: `open` is what holds then. */
+export const doerItems = (
+  project: Project | undefined,
+  open: { doer: Doer | null; label: string },
+  t: Translator,
+): MenuItem[] => [
+  { value: "human", icon: <DoerIcon doer="human" />, label: t("You"), hint: t("No agent session") },
+  { value: "claude", icon: <DoerIcon doer="claude" />, label: AGENT_LABEL.claude },
+  { value: "codex", icon: <DoerIcon doer="codex" />, label: AGENT_LABEL.codex },
+  {
+    value: "",
+    icon: <DoerIcon doer={project?.agent ?? open.doer} />,
+    label: project?.agent ? t("Project default, {0}", [t(DOER_LABEL[project.agent])]) : open.label,
+  },
+];
