@@ -1,7 +1,8 @@
 import { type NextRequest, NextResponse } from "next/server";
 import { guardDesktop } from "./app/guard/desktop.ts";
 import { guardWeb } from "./app/guard/web.ts";
-import { MODE, readWebSession } from "./cloud/connection.ts";
+import { readWebSession } from "./cloud/connection.ts";
+import { MODE } from "./device/mode.ts";
 
 export async function proxy(request: NextRequest) {
   const verdict = MODE === "web" ? await guardWeb(request, readWebSession) : guardDesktop(request);

@@ -1,6 +1,6 @@
 import { startedByApp, uiKey } from "./app/guard/window-key.ts";
-import { MODE } from "./cloud/connection.ts";
 import { localOrigin } from "./device/address.ts";
+import { MODE } from "./device/mode.ts";
 import { startBackground } from "./sessions/background.ts";
 
 /** Starts the server's own work, and tells who started it by hand how a browser gets in. */

@@ -1,5 +1,5 @@
-import { MODE } from "../cloud/connection.ts";
 import { forgetProject, projectFolder } from "../device/config.ts";
+import { MODE } from "../device/mode.ts";
 import type { Project } from "../domain/types.ts";
 import type { ProjectPatch } from "../store/contract.ts";
 import { store } from "../store/facade.ts";

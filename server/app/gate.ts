@@ -1,7 +1,8 @@
 import { redirect } from "next/navigation";
-import { authState, MODE } from "../cloud/connection.ts";
+import { authState } from "../cloud/connection.ts";
 import { nextStep } from "../cloud/routing.ts";
 import { deviceConfig } from "../device/config.ts";
+import { MODE } from "../device/mode.ts";
 import { stateVersion } from "./data/app-state.ts";
 
 /** The sign-in page that stands between the caller and the planner, or none. Routes answer 401 when there is one. */

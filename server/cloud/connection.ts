@@ -1,13 +1,9 @@
 import { join } from "node:path";
 import { type DeviceConfig, deviceConfig, deviceFor } from "../device/config.ts";
 import { dataDir } from "../device/data-dir.ts";
+import { MODE } from "../device/mode.ts";
 import { readSecureJson } from "../device/protected-files.ts";
 import { oncePerRequest } from "../device/request.ts";
-
-export type Mode = "desktop" | "web";
-
-/** Where this server runs: on its user's computer, or as the hosted service. */
-export const MODE: Mode = process.env.OMBRISK_MODE === "web" ? "web" : "desktop";
 
 /** The cloud service. Its product addresses end in `.example`, which reaches nobody, until the service exists. */
 export const supabaseConfig = () => ({

@@ -1,5 +1,5 @@
 import { readRequestBody } from "@modelcontextprotocol/server";
-import { MODE } from "../cloud/connection.ts";
+import { MODE } from "../device/mode.ts";
 import { principalOf } from "../device/tokens.ts";
 import { readJson, recordOf } from "../domain/json.ts";
 import { noteClient } from "../sessions/signals.ts";

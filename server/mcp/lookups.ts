@@ -1,5 +1,5 @@
-import { MODE } from "../cloud/connection.ts";
 import { folderProblem } from "../device/folders.ts";
+import { MODE } from "../device/mode.ts";
 import type { Area, CalendarEvent, Project, Task } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
 import { refuse } from "./refusal.ts";

@@ -1,5 +1,5 @@
 import { createMcpHandler, McpServer } from "@modelcontextprotocol/server";
-import { MODE } from "../cloud/connection.ts";
+import { MODE } from "../device/mode.ts";
 import { MCP_NAME } from "../domain/labels.ts";
 import { addTool } from "./registry.ts";
 import { TOOLS } from "./tools/index.ts";

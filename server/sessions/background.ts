@@ -1,4 +1,4 @@
-import { MODE } from "../cloud/connection.ts";
+import { MODE } from "../device/mode.ts";
 import { processWide } from "../device/process-wide.ts";
 
 const background = processWide("background", () => ({ started: false }));

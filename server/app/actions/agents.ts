@@ -1,4 +1,4 @@
-import { MODE } from "../../cloud/connection.ts";
+import { MODE } from "../../device/mode.ts";
 import { rotateOwnerToken } from "../../device/tokens.ts";
 import type { ActionResult } from "../../domain/types.ts";
 import { refreshAndAnswer, refuse } from "./guard.ts";

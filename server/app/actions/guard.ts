@@ -1,5 +1,6 @@
 import { headers } from "next/headers.js";
-import { MODE, requirePlannerAccess, usesCloud } from "../../cloud/connection.ts";
+import { requirePlannerAccess, usesCloud } from "../../cloud/connection.ts";
+import { MODE } from "../../device/mode.ts";
 import type { ActionResult } from "../../domain/types.ts";
 import { isUiKey, presentedKey } from "../guard/window-key.ts";
 

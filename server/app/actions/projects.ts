@@ -1,7 +1,7 @@
 import { markProject } from "../../agents/markers.ts";
 import { mergeProjects, saveProject } from "../../agents/projects.ts";
-import { MODE } from "../../cloud/connection.ts";
 import { folderProblem } from "../../device/folders.ts";
+import { MODE } from "../../device/mode.ts";
 import { codexEnvProblem } from "../../domain/cleaners.ts";
 import { isDay } from "../../domain/dates.ts";
 import { orderByIds } from "../../domain/order.ts";

@@ -1,7 +1,7 @@
 import { isTime } from "../../domain/dates.ts";
 import type { ActionResult, Settings } from "../../domain/types.ts";
+import { editPreferences, type PreferenceEdit } from "../../plan/preferences.ts";
 import { store } from "../../store/facade.ts";
-import { editPreferences, type PreferenceEdit } from "../../store/preferences.ts";
 import { errorText, refreshAndAnswer, refuse } from "./guard.ts";
 
 export async function updateSettingsAction(patch: Partial<Settings>): Promise<ActionResult> {

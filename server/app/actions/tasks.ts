@@ -1,8 +1,10 @@
-import { MODE } from "../../cloud/connection.ts";
 import { folderProblem } from "../../device/folders.ts";
+import { MODE } from "../../device/mode.ts";
 import { dateOnly, fmtDay, isDay, isTime } from "../../domain/dates.ts";
 import type { ActionResult } from "../../domain/types.ts";
-import { afterTaskDone, edgeWouldLoop, repeatTask } from "../../sessions/lifecycle.ts";
+import { edgeWouldLoop } from "../../plan/loops.ts";
+import { repeatTask } from "../../plan/repeats.ts";
+import { afterTaskDone } from "../../sessions/lifecycle.ts";
 import type { TaskInput, TaskPatch } from "../../store/contract.ts";
 import { store } from "../../store/facade.ts";
 import { errorText, refreshAndAnswer, refuse } from "./guard.ts";

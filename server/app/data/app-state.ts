@@ -1,7 +1,8 @@
 import { createHash, randomBytes } from "node:crypto";
 import { codeFreshUntil } from "../../cloud/codes.ts";
-import { type AuthState, authState, MODE } from "../../cloud/connection.ts";
+import { type AuthState, authState } from "../../cloud/connection.ts";
 import { nextStep } from "../../cloud/routing.ts";
+import { MODE } from "../../device/mode.ts";
 import { processWide } from "../../device/process-wide.ts";
 import { oncePerRequest } from "../../device/request.ts";
 import { attentionOf } from "../../domain/attention.ts";

@@ -1,4 +1,5 @@
-import { authState, MODE } from "../../cloud/connection.ts";
+import { authState } from "../../cloud/connection.ts";
+import { MODE } from "../../device/mode.ts";
 import { isNeutralEvent } from "../../domain/attention.ts";
 import { isLiveSession } from "../../domain/labels.ts";
 import type {

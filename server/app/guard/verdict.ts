@@ -1,4 +1,5 @@
-import type { Mode, RenewedCookie } from "../../cloud/connection.ts";
+import type { RenewedCookie } from "../../cloud/connection.ts";
+import type { Mode } from "../../device/mode.ts";
 import { newNonce, securityHeaders } from "./headers.ts";
 
 /** What the guard decides: an answer of its own, or the request goes on to its page. */

@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { PREFERENCE_TEXT_MAX, SUGGESTED_TOPICS, sameTopic } from "../../domain/labels.ts";
+import { editPreferences } from "../../plan/preferences.ts";
 import { store } from "../../store/facade.ts";
-import { editPreferences } from "../../store/preferences.ts";
 import { topicField } from "../fields.ts";
 import { refuse } from "../refusal.ts";
 import { defineTool } from "../registry.ts";

@@ -1,8 +1,8 @@
 import { z } from "zod";
 import type { Task } from "../../domain/types.ts";
-import { edgeWouldLoop } from "../../sessions/lifecycle.ts";
+import { edgeWouldLoop } from "../../plan/loops.ts";
+import { nextReadyTask } from "../../plan/planning.ts";
 import { store } from "../../store/facade.ts";
-import { nextReadyTask } from "../../store/planning.ts";
 import { projectField, taskKeyField } from "../fields.ts";
 import { resolveProject, taskByKey } from "../lookups.ts";
 import { refuse } from "../refusal.ts";

@@ -1,7 +1,8 @@
 import { z } from "zod";
-import { activeDevice, cloudMcpUrl, MODE } from "../../cloud/connection.ts";
+import { activeDevice, cloudMcpUrl } from "../../cloud/connection.ts";
 import { mcpUrl } from "../../device/address.ts";
 import { agentCommandFor } from "../../device/config.ts";
+import { MODE } from "../../device/mode.ts";
 import { TERMINALS } from "../../domain/labels.ts";
 import type { RemoteStart, Settings } from "../../domain/types.ts";
 import { store } from "../../store/facade.ts";

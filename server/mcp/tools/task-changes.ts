@@ -1,6 +1,7 @@
 import { z } from "zod";
 import type { Task } from "../../domain/types.ts";
-import { afterTaskDone, repeatTask } from "../../sessions/lifecycle.ts";
+import { repeatTask } from "../../plan/repeats.ts";
+import { afterTaskDone } from "../../sessions/lifecycle.ts";
 import { store } from "../../store/facade.ts";
 import { sessionCaller } from "../caller.ts";
 import {

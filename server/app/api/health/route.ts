@@ -1,5 +1,5 @@
 import { createHmac } from "node:crypto";
-import { MODE } from "../../../cloud/connection.ts";
+import { MODE } from "../../../device/mode.ts";
 import { uiKey } from "../../guard/window-key.ts";
 
 /**

@@ -1,8 +1,8 @@
 import { pack } from "../../../../../ui/shell/packed.ts";
 import { WeekView } from "../../../../../ui/views/week/week-view.tsx";
 import { toDateStr, toDateTimeStr } from "../../../../domain/dates.ts";
+import { planWeek } from "../../../../plan/planning.ts";
 import { store } from "../../../../store/facade.ts";
-import { planWeek } from "../../../../store/planning.ts";
 import { dayOf, type Query, textOf } from "../../../data/planning-pages.ts";
 import { taskContext } from "../../../data/task-context.ts";
 import { sessionRuns, weekLinks, weekOf, weekSubtitle, weekTasks } from "../../../data/week.ts";

@@ -1,7 +1,7 @@
 import { cleanPreference, cleanTopic } from "../domain/cleaners.ts";
 import { MAX_PREFERENCES, SUGGESTED_TOPICS, sameTopic } from "../domain/labels.ts";
 import type { Preference } from "../domain/types.ts";
-import { store } from "./facade.ts";
+import { store } from "../store/facade.ts";
 
 /** Several changes at once. They come from agents and pages, so nothing is sure of them. */
 export type PreferenceEdit = {

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { MAX_PREFERENCES } from "../domain/labels.ts";
-import { store } from "./facade.ts";
-import { freshStart } from "./fresh-start.ts";
+import { store } from "../store/facade.ts";
+import { freshStart } from "../store/fresh-start.ts";
 import { editPreferences, type PreferenceEdit } from "./preferences.ts";
 
 const edit = (change: PreferenceEdit) => editPreferences(change, "you");

@@ -11,7 +11,7 @@ import {
 } from "../domain/timeline.ts";
 import type { Session, Task, TaskEdge } from "../domain/types.ts";
 import { type WeekPlan, type WeekRequest, weekPlan } from "../domain/week.ts";
-import { store } from "./facade.ts";
+import { store } from "../store/facade.ts";
 
 /** The plans that need stored records besides those that a page has at hand. */
 
