@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { projectFolder } from "../device/config.ts";
 import { store } from "../store/facade.ts";
-import { freshStart } from "../store/fresh-start.ts";
+import { freshStart } from "../store/fresh-start.testing.ts";
 import { mergeProjects } from "./projects.ts";
 
 let folder: string;

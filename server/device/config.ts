@@ -1,7 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { hostname } from "node:os";
 import { join } from "node:path";
-import { SERVER_NAME } from "../domain/reports.ts";
+import { SERVER_NAME } from "../domain/agents.ts";
 import type { Agent, RemoteStart } from "../domain/types.ts";
 import { dataDir } from "./data-dir.ts";
 import { folderProblem, holdsAny } from "./folders.ts";

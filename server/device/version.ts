@@ -1,5 +1,5 @@
 import manifest from "../../package.json" with { type: "json" };
-import { appVersionOk } from "../domain/cleaners.ts";
+import { appVersionOk } from "../domain/computers.ts";
 
 /** The app's version as this computer reports it. */
 export const appVersion: string | null = appVersionOk(manifest.version) ? manifest.version : null;

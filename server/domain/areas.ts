@@ -17,3 +17,25 @@ export function renamedKey(name: string, current: string, others: ReadonlySet<st
   const numbered = current.startsWith(own.slice(0, 2)) && /^\d+$/.test(current.slice(2));
   return current === own || numbered ? current : deriveKey(name, others);
 }
+
+/** An area's own picture is a small PNG, kept as base64 text. */
+export function areaPictureProblem(picture: string): string | null {
+  if (picture.length > 32_768) return "That picture is too big.";
+  const size = pngSize(picture);
+  if (!size) return "That isn't a PNG picture.";
+  const fits = size.every((side) => side >= 1 && side <= 64);
+  return fits ? null : "A picture is 64 pixels wide and high at most.";
+}
+
+export function areaPictureOf(value: unknown): string | null {
+  return typeof value === "string" && value !== "" && !areaPictureProblem(value) ? value : null;
+}
+
+function pngSize(base64: string): [width: number, height: number] | null {
+  if (base64.length % 4 !== 0 || !/^iVBORw0KGgo[A-Za-z0-9+/]*={0,2}$/.test(base64)) return null;
+  const head = atob(base64.slice(0, 32));
+  if (head.slice(12, 16) !== "IHDR") return null;
+  const number = (at: number) =>
+    [0, 1, 2, 3].reduce((sum, i) => sum * 256 + (head.charCodeAt(at + i) || 0), 0);
+  return [number(16), number(20)];
+}

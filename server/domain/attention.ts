@@ -1,5 +1,5 @@
 import { parseLocal } from "./dates.ts";
-import { isLiveSession } from "./labels.ts";
+import { isLiveSession } from "./sessions.ts";
 import { createTranslator } from "./translate.ts";
 import type { AgentPlan, Language, PlanStep, Session, SessionEvent } from "./types.ts";
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { taskCounts } from "./counts.ts";
-import { projectOf, taskOf } from "./test-records.ts";
+import { projectOf, taskOf } from "./records.testing.ts";
 import type { Area, TaskStatus } from "./types.ts";
 
 test("tasks count for their project and its area, canceled ones never as work left or done", () => {

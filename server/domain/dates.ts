@@ -173,3 +173,11 @@ export function dueInfo(
     long: `${written("EEE d MMM")}${at} · ${ahead}`,
   };
 }
+
+export const firstOfMonth = (day: string) => `${day.slice(0, 7)}-01`;
+
+export function monthsFrom(day: string, months: number): string {
+  const first = parseLocal(firstOfMonth(day));
+  first.setMonth(first.getMonth() + months);
+  return toDateStr(first);
+}

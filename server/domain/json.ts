@@ -33,3 +33,7 @@ export function amountOf(value: unknown, most: number): number {
 export function matches(value: unknown, form: RegExp): value is string {
   return typeof value === "string" && form.test(value);
 }
+
+/** What agents and other computers report, made safe to store and to show. */
+
+export const UTC_TIME = /^\d{4}-\d{2}-\d{2}T[\d:.]{8,12}Z$/;

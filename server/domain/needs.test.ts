@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { NO_AGENT_TOOLS } from "./labels.ts";
+import { NO_AGENT_TOOLS } from "./agents.ts";
 import { cleanNeeds, deviceWithNeeds, missingFrom, needKey, needList, toolsOn } from "./needs.ts";
 import type { AgentExtras, Device } from "./types.ts";
 

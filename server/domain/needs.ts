@@ -1,6 +1,8 @@
-import { deviceOnline, MAX_NEEDS } from "./labels.ts";
-import { TOOL_NAME } from "./reports.ts";
+import { TOOL_NAME } from "./agents.ts";
+import { deviceOnline } from "./computers.ts";
 import type { Agent, Device } from "./types.ts";
+
+export const MAX_NEEDS = 10;
 
 /** What two names of a tool share, however they are written. Claude puts its address before its connectors' names. */
 export function needKey(name: string): string {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { firstReadyTask } from "./next-task.ts";
-import { taskOf } from "./test-records.ts";
+import { taskOf } from "./records.testing.ts";
 import type { Outcome, Task, TaskStatus } from "./types.ts";
 
 const site = (id: number, change: Partial<Task> = {}) => taskOf(id, { projectId: "site", ...change });

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { blockMinutes, type PlanRequest, planTimeBlocks } from "./planner.ts";
-import { SETTINGS, sessionOf, subtasksOf, taskOf } from "./test-records.ts";
+import { SETTINGS, sessionOf, subtasksOf, taskOf } from "./records.testing.ts";
 
 const MONDAY = "2026-03-02";
 const TUESDAY = "2026-03-03";

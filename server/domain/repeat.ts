@@ -2,6 +2,17 @@ import { addMonths } from "date-fns/addMonths";
 import { addDaysStr, parseLocal, toDateStr, workDayOf } from "./dates.ts";
 import type { Repeat } from "./types.ts";
 
+export const REPEATS: readonly Repeat[] = ["day", "weekday", "week", "month"];
+
+export const REPEAT_LABEL: Record<Repeat, string> = {
+  day: "Every day",
+  weekday: "Every weekday",
+  week: "Every week",
+  month: "Every month",
+};
+
+export const repeatOf = (value: unknown): Repeat | null => REPEATS.find((repeat) => repeat === value) ?? null;
+
 /**
  * The date after `base` on which a task comes back that is done on the day `today`: always a later one. Null
  * past the year 9999, whose dates no longer compare as texts.

@@ -1,6 +1,4 @@
-import { amountOf, matches, readJson, recordOf, recordsOf } from "./json.ts";
-import { printable } from "./text.ts";
-import type { DiffFile, SessionDiff } from "./types.ts";
+import { matches } from "./json.ts";
 
 /**
  * A repository's identity is its remote's host and path, in lower case, with "#" and the sub-folder for a folder
@@ -52,51 +50,17 @@ function placeOf(url: string): { host: string; path: string } | null {
   return short && { host: short[1]!, path: short[2]! };
 }
 
-/** What a session changed in its repository, from a report or its stored JSON. */
-export function diffOf(value: unknown): SessionDiff | null {
-  const diff = recordOf(readJson(value));
-  if (!diff) return null;
-  const skipped = diff.skipped === "asks" || diff.skipped === "git" ? diff.skipped : null;
-  const base = hashOf(diff.base);
-  if (!skipped && !base) return null;
+/** The web page of a repository identity, `host/path` or `host/path#sub-folder`. */
+export function repoLink(identity: string | null | undefined): { label: string; url: string } | null {
+  if (!identity) return null;
+  const [repository = "", ...rest] = identity.split("#");
+  const folder = rest.join("#");
+  if (!/^[a-z0-9][a-z0-9.-]*(\/[a-z0-9._~-]+)+$/.test(repository)) return null;
+  const url = `https://${repository}`;
+  // Other hosts have other addresses for a folder.
+  if (!folder || !repository.startsWith("github.com/")) return { label: repository, url };
   return {
-    base,
-    head: hashOf(diff.head),
-    commits: recordsOf(diff.commits, 30).flatMap((item) => {
-      const sha = hashOf(item.sha);
-      return sha ? [{ sha, subject: printable(item.subject, 200) }] : [];
-    }),
-    moreCommits: countOf(diff.moreCommits),
-    files: recordsOf(diff.files, 200).flatMap(fileOf),
-    moreFiles: countOf(diff.moreFiles),
-    added: countOf(diff.added),
-    removed: countOf(diff.removed),
-    dirtyAtStart: diff.dirtyAtStart === true,
-    patchId: matches(diff.patchId, /^[0-9a-f]{16}$/) ? diff.patchId : null,
-    truncated: diff.truncated === true,
-    skipped,
+    label: repository,
+    url: `${url}/tree/HEAD/${folder.split("/").map(encodeURIComponent).join("/")}`,
   };
-}
-
-const FILE_STATUSES = ["added", "modified", "deleted", "renamed", "untracked"];
-
-function fileOf(item: Record<string, unknown>): DiffFile[] {
-  const path = printable(item.path, 500);
-  if (!path || !FILE_STATUSES.includes(item.status as string)) return [];
-  const from = printable(item.from, 500);
-  return [
-    {
-      path,
-      status: item.status as DiffFile["status"],
-      added: item.added === null ? null : countOf(item.added),
-      removed: item.removed === null ? null : countOf(item.removed),
-      ...(from && { from }),
-    },
-  ];
-}
-
-const countOf = (value: unknown) => Math.round(amountOf(value, 1e9));
-
-function hashOf(value: unknown): string {
-  return matches(value, /^[0-9a-f]{4,64}$/) ? value : "";
 }

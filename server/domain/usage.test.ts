@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { sessionOf } from "./test-records.ts";
+import { sessionOf } from "./records.testing.ts";
 import type { UsageRecord } from "./types.ts";
 import {
   addUse,
@@ -11,6 +11,7 @@ import {
   sessionTokens,
   sessionUse,
   tokensLine,
+  usageOf,
   usageText,
 } from "./usage.ts";
 
@@ -47,4 +48,28 @@ test("what the sessions of a task used is added up and worded", () => {
   expect(tokensLine({ ...NO_TOKENS, input: 10 })).toBe("10 tokens, 0 output");
   expect(tokensLine(NO_TOKENS)).toBe("no tokens yet");
   expect([hasUse(use), hasUse(sessionUse(sessionOf(1))), hasUse(null)]).toEqual([true, false, false]);
+});
+
+const AT = "2026-03-05T10:00:00.000Z";
+
+test("usage is bounded, and counts only with its time", () => {
+  const conversations = Object.fromEntries(
+    Array.from({ length: 25 }, (_, i) => [`c${i}`, { input: i + 0.4 }]),
+  );
+  const usage = usageOf(JSON.stringify({ at: AT, conversations, costUsd: 1.23456, activeSeconds: -3 }))!;
+  expect(Object.keys(usage.conversations)).toHaveLength(20);
+  expect(usage.conversations.c3).toEqual({ input: 3, cacheRead: 0, cacheWrite: 0, output: 0 });
+  expect(usage).toMatchObject({ costUsd: 1.23456, activeSeconds: 0, models: [], at: AT });
+
+  const odd = {
+    "not an id": { input: 1 },
+    a: 5,
+    b: { input: "7", cacheRead: -1, cacheWrite: 1e20, output: 2 },
+  };
+  expect(usageOf({ at: AT, conversations: odd, models: ["m-1", "a b", "m:2"] })).toMatchObject({
+    conversations: { b: { input: 0, cacheRead: 0, cacheWrite: 1e13, output: 2 } },
+    models: ["m-1", "m:2"],
+  });
+  for (const none of [{ conversations }, { at: "2026-03-05" }, "{", "[]", null])
+    expect(usageOf(none)).toBeNull();
 });

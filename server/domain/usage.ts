@@ -1,4 +1,6 @@
 import { fmtSpan } from "./dates.ts";
+import { amountOf, matches, readJson, recordOf, UTC_TIME } from "./json.ts";
+import { strings } from "./text.ts";
 import { createTranslator } from "./translate.ts";
 import type { Language, Session, TokenCounts, UsageRecord } from "./types.ts";
 
@@ -72,4 +74,34 @@ export function tokensLine(tokens: TokenCounts, language: Language = "en"): stri
     ...(tokens.cacheRead > 0 ? [t("{0} of them from cache", [short(tokens.cacheRead)])] : []),
     t("{0} output", [short(tokens.output)]),
   ].join(", ");
+}
+
+/** What a session's agent has used, from a report or its stored JSON. Null without the time it was reported. */
+export function usageOf(value: unknown): UsageRecord | null {
+  const report = recordOf(readJson(value));
+  if (!report || !matches(report.at, UTC_TIME)) return null;
+  const conversations: [string, TokenCounts][] = [];
+  for (const [id, counts] of Object.entries(recordOf(report.conversations) ?? {}).slice(0, 20)) {
+    const given = recordOf(counts);
+    if (given && /^[\w-]{1,64}$/.test(id)) conversations.push([id, tokensOf(given)]);
+  }
+  return {
+    conversations: Object.fromEntries(conversations),
+    costUsd: amountOf(report.costUsd, 1e9),
+    activeSeconds: amountOf(report.activeSeconds, 1e9),
+    models: strings(report.models)
+      .filter((model) => /^[\w.:@/-]{1,80}$/.test(model))
+      .slice(0, 5),
+    at: report.at,
+  };
+}
+
+export function tokensOf(counts: Record<string, unknown>): TokenCounts {
+  const tokens = (value: unknown) => Math.round(amountOf(value, 1e13));
+  return {
+    input: tokens(counts.input),
+    cacheRead: tokens(counts.cacheRead),
+    cacheWrite: tokens(counts.cacheWrite),
+    output: tokens(counts.output),
+  };
 }

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { projectOf, SETTINGS, sessionOf, taskOf } from "./test-records.ts";
-import type { Project, TaskStatus } from "./types.ts";
-import { projectTargets, type WeekRequest, weekPlan } from "./week.ts";
+import { projectOf, SETTINGS, sessionOf, taskOf } from "./records.testing.ts";
+import type { Project } from "./types.ts";
+import { type WeekRequest, weekPlan } from "./week.ts";
 
 const planOf = (request: Partial<WeekRequest>) =>
   weekPlan({
@@ -45,47 +45,5 @@ test("the running week counts from now, and names what concerns it and found no 
   expect(planOf({ now: new Date("2026-03-16T00:00") })).toBeNull();
 });
 
-const site = (change: Partial<Project>) =>
+const _site = (change: Partial<Project>) =>
   projectOf("site", { startDate: "2026-03-01", targetDate: "2026-03-31", ...change });
-
-test("a project's health is how far its finished tasks lag behind its days", () => {
-  const tasks = (done: number, total: number) =>
-    Array.from({ length: total + 1 }, (_, id) => {
-      const status: TaskStatus = id === total ? "canceled" : id < done ? "done" : "todo";
-      return taskOf(id, { projectId: "site", status });
-    });
-  const cases: [
-    today: string,
-    done: number,
-    total: number,
-    health: string | null,
-    change?: Partial<Project>,
-  ][] = [
-    ["2026-03-16", 1, 10, "behind"],
-    ["2026-03-16", 2, 10, "risk"],
-    ["2026-03-13", 1, 10, "risk"],
-    ["2026-03-16", 3, 10, "risk"],
-    ["2026-03-16", 5, 10, "ok"],
-    ["2026-03-31", 9, 10, "ok"],
-    ["2026-04-01", 9, 10, "behind"],
-    ["2026-04-01", 10, 10, null],
-    ["2026-02-20", 0, 0, "ok"],
-    ["2026-03-16", 0, 0, "behind"],
-    ["2026-04-01", 0, 0, "behind"],
-    ["2026-03-31", 0, 10, "ok", { startDate: null }],
-    ["2026-03-31", 0, 10, null, { targetDate: null }],
-  ];
-  for (const [today, done, total, health, change = {}] of cases) {
-    const [target] = projectTargets([site(change)], tasks(done, total), today);
-    expect(target?.health ?? null, `${today}, ${done} of ${total}`).toBe(health);
-    if (target) expect(target).toMatchObject({ done, total });
-  }
-
-  const near = [site({ id: "b" }), site({ id: "a" }), site({ id: "c", targetDate: "2026-03-20" })];
-  const listed = projectTargets(near, [], "2026-04-01").map(({ id, daysLeft }) => [id, daysLeft]);
-  expect(listed).toEqual([
-    ["c", -12],
-    ["b", -1],
-    ["a", -1],
-  ]);
-});

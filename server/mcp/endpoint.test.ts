@@ -2,9 +2,9 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { issueSessionToken } from "../device/tokens.ts";
 import { SESSION_TOOLS } from "../domain/session-tools.ts";
 import { store } from "../store/facade.ts";
-import { freshStart } from "../store/fresh-start.ts";
+import { freshStart } from "../store/fresh-start.testing.ts";
+import { connectAgent } from "./agent.testing.ts";
 import { answerAgent } from "./endpoint.ts";
-import { connectAgent } from "./test-agent.ts";
 
 beforeEach(() => {
   freshStart();

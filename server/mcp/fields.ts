@@ -1,6 +1,7 @@
 import { z } from "zod";
-import { MAX_NEEDS, PREFERENCE_TOPIC_MAX } from "../domain/labels.ts";
+import { MAX_NEEDS } from "../domain/needs.ts";
 import { PALETTE } from "../domain/palette.ts";
+import { PREFERENCE_TOPIC_MAX } from "../domain/preferences.ts";
 import type { Priority, TaskStatus } from "../domain/types.ts";
 
 // What the tools take, as agents read it.

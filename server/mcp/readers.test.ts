@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { subtasksOf, taskOf } from "../domain/test-records.ts";
+import { subtasksOf, taskOf } from "../domain/records.testing.ts";
 import {
   cleanLabels,
   eventEnd,

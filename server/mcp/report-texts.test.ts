@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { ANSWERS_HEADING } from "../domain/labels.ts";
+import { ANSWERS_HEADING } from "../domain/sessions.ts";
 import type { Attachment, SessionDiff, SessionReport } from "../domain/types.ts";
 import { diffText, imageText, reportCounts, reportText } from "./report-texts.ts";
 

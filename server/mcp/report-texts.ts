@@ -1,4 +1,5 @@
-import { AGENT_LABEL, isAnswers } from "../domain/labels.ts";
+import { AGENT_LABEL } from "../domain/agents.ts";
+import { isAnswers } from "../domain/sessions.ts";
 import type { Attachment, DiffFile, Outcome, SessionDiff, SessionReport, Verdict } from "../domain/types.ts";
 import { countOf, joined, stampText } from "./texts.ts";
 

@@ -1,4 +1,5 @@
-import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL, isLiveSession } from "../domain/labels.ts";
+import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL } from "../domain/agents.ts";
+import { isLiveSession } from "../domain/sessions.ts";
 import type { Session, SessionReport, SessionStatus, Task } from "../domain/types.ts";
 import { sessionUse, usageText } from "../domain/usage.ts";
 import { store } from "../store/facade.ts";

@@ -1,6 +1,6 @@
 import { beforeEach, expect, test } from "vitest";
 import { store } from "../store/facade.ts";
-import { freshStart } from "../store/fresh-start.ts";
+import { freshStart } from "../store/fresh-start.testing.ts";
 import { edgeWouldLoop, startsAfterWouldLoop } from "./loops.ts";
 
 beforeEach(freshStart);

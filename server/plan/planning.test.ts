@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { latestSessions } from "../domain/timeline.ts";
+import { latestSessions } from "../domain/task-states.ts";
 import { store } from "../store/facade.ts";
-import { freshStart } from "../store/fresh-start.ts";
+import { freshStart } from "../store/fresh-start.testing.ts";
 import { dayLoads, nextReadyTask, planWeek, taskStates } from "./planning.ts";
 
 const friday = new Date("2026-03-06T16:00");

@@ -1,14 +1,8 @@
 import { addDaysStr, toDateStr } from "../domain/dates.ts";
 import { firstReadyTask } from "../domain/next-task.ts";
 import { planTimeBlocks } from "../domain/planner.ts";
-import {
-  type DayLoads,
-  daysToPlan,
-  type LatestSessions,
-  loadsByDay,
-  statesByTask,
-  type TaskState,
-} from "../domain/timeline.ts";
+import { type LatestSessions, statesByTask, type TaskState } from "../domain/task-states.ts";
+import { type DayLoads, daysToPlan, loadsByDay } from "../domain/timeline.ts";
 import type { Session, Task, TaskEdge } from "../domain/types.ts";
 import { type WeekPlan, type WeekRequest, weekPlan } from "../domain/week.ts";
 import { store } from "../store/facade.ts";

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { MAX_PREFERENCES } from "../domain/labels.ts";
+import { MAX_PREFERENCES } from "../domain/preferences.ts";
 import { store } from "../store/facade.ts";
-import { freshStart } from "../store/fresh-start.ts";
+import { freshStart } from "../store/fresh-start.testing.ts";
 import { editPreferences, type PreferenceEdit } from "./preferences.ts";
 
 const edit = (change: PreferenceEdit) => editPreferences(change, "you");

@@ -1,5 +1,10 @@
-import { cleanPreference, cleanTopic } from "../domain/cleaners.ts";
-import { MAX_PREFERENCES, SUGGESTED_TOPICS, sameTopic } from "../domain/labels.ts";
+import {
+  cleanPreference,
+  cleanTopic,
+  MAX_PREFERENCES,
+  SUGGESTED_TOPICS,
+  sameTopic,
+} from "../domain/preferences.ts";
 import type { Preference } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
 

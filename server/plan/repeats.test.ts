@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Task } from "../domain/types.ts";
 import type { TaskInput } from "../store/contract.ts";
 import { store } from "../store/facade.ts";
-import { freshStart } from "../store/fresh-start.ts";
+import { freshStart } from "../store/fresh-start.testing.ts";
 import { repeatTask } from "./repeats.ts";
 
 beforeEach(() => {

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { issueSessionToken, principalFor } from "../device/tokens.ts";
 import type { SessionInput } from "../store/contract.ts";
 import { store } from "../store/facade.ts";
-import { freshStart } from "../store/fresh-start.ts";
+import { freshStart } from "../store/fresh-start.testing.ts";
 import { afterTaskDone } from "./lifecycle.ts";
 
 beforeEach(() => {

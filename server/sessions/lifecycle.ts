@@ -1,7 +1,7 @@
 import { MODE } from "../device/mode.ts";
 import { revokeSessionTokens } from "../device/tokens.ts";
 import { nowStamp } from "../domain/dates.ts";
-import { isLiveSession } from "../domain/labels.ts";
+import { isLiveSession } from "../domain/sessions.ts";
 import { repeatTask } from "../plan/repeats.ts";
 import { store } from "../store/facade.ts";
 

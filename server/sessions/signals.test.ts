@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { attentionOf } from "../domain/attention.ts";
 import { store } from "../store/facade.ts";
-import { freshStart } from "../store/fresh-start.ts";
+import { freshStart } from "../store/fresh-start.testing.ts";
 import { noteAgentActivity, noteClient } from "./signals.ts";
 
 async function newSession() {

@@ -1,6 +1,6 @@
 import { processWide } from "../device/process-wide.ts";
+import { AGENT_LABEL } from "../domain/agents.ts";
 import { attentionOf } from "../domain/attention.ts";
-import { AGENT_LABEL } from "../domain/labels.ts";
 import { oneLine } from "../domain/text.ts";
 import { knownAttention } from "../store/attention.ts";
 import { store } from "../store/facade.ts";

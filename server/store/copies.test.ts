@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { deviceConfig, projectFolder, setProjectFolder } from "../device/config.ts";
 import { deleteLocalCopy, localCopies, localSummary, resetLocal, restoreLocal } from "./copies.ts";
 import { db } from "./db.ts";
-import { freshStart } from "./fresh-start.ts";
+import { freshStart } from "./fresh-start.testing.ts";
 import { createTask, getTask, listTasks, updateTask } from "./local/tasks.ts";
 import { Connection } from "./sqlite.ts";
 

@@ -2,7 +2,7 @@ import { spawn } from "node:child_process";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { db } from "./db.ts";
-import { freshStart } from "./fresh-start.ts";
+import { freshStart } from "./fresh-start.testing.ts";
 import { listTasks } from "./local/tasks.ts";
 
 // On a busy computer a process takes a second to start.
@@ -10,7 +10,7 @@ vi.setConfig({ testTimeout: 30_000 });
 
 /** Starts a writer that is killed at that statement, or once it has called so many tasks safe. Answers those. */
 async function killed(at: { statement: number } | { safeTasks: number }): Promise<number[]> {
-  const script = join(import.meta.dirname, "crash-writer.ts");
+  const script = join(import.meta.dirname, "crash-writer.testing.ts");
   const writer = spawn(process.execPath, [script, "statement" in at ? String(at.statement) : "0"]);
   let output = "";
   writer.stdout.on("data", (data) => {

@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { deviceConfig, projectFolder, taskFolder } from "../device/config.ts";
 import { db } from "./db.ts";
-import { freshStart } from "./fresh-start.ts";
+import { freshStart } from "./fresh-start.testing.ts";
 import { listAreas } from "./local/areas.ts";
 import { stateVersion } from "./local/core.ts";
 import { createTask, getTask } from "./local/tasks.ts";

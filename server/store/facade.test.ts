@@ -1,7 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { knownAttention } from "./attention.ts";
 import { store, storeOver } from "./facade.ts";
-import { freshStart } from "./fresh-start.ts";
+import { freshStart } from "./fresh-start.testing.ts";
 import { localStore } from "./local/index.ts";
 
 test("each call goes to the store that is chosen then, with its answer or its failure", async () => {

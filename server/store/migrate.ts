@@ -9,10 +9,10 @@ import {
 } from "../device/config.ts";
 import { processWide } from "../device/process-wide.ts";
 import { randomId } from "../device/random-id.ts";
-import { SETTING_KEYS } from "../domain/cleaners.ts";
 import { nowStamp } from "../domain/dates.ts";
 import { readJson } from "../domain/json.ts";
 import { EARLIER_PALETTE } from "../domain/palette.ts";
+import { SETTING_KEYS } from "../domain/settings.ts";
 import type { Connection } from "./sqlite.ts";
 
 /** Columns that came after a table's first release, in the order in which files got them. */

@@ -1,7 +1,7 @@
 import { addDaysStr, toDateStr } from "../../server/domain/dates.ts";
 import { parseQuickAdd } from "../../server/domain/parse.ts";
 import { planTimeBlocks } from "../../server/domain/planner.ts";
-import { latestSessions, statesByTask } from "../../server/domain/timeline.ts";
+import { latestSessions, statesByTask } from "../../server/domain/task-states.ts";
 import { store } from "../../server/store/facade.ts";
 import type { Measurements } from "../bench.ts";
 

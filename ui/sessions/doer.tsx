@@ -1,4 +1,4 @@
-import { AGENT_LABEL, DOER_LABEL } from "../../server/domain/labels.ts";
+import { AGENT_LABEL, DOER_LABEL } from "../../server/domain/agents.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type { Doer, Project } from "../../server/domain/types.ts";
 import { AgentIcon, Icon } from "../shell/icons.tsx";

@@ -2,7 +2,7 @@
 
 import Link from "next/link";
 import { useState } from "react";
-import { deviceOnline } from "../../server/domain/labels.ts";
+import { deviceOnline } from "../../server/domain/computers.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type { Device } from "../../server/domain/types.ts";
 import { send } from "../shell/events.ts";

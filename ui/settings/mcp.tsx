@@ -1,7 +1,7 @@
 "use client";
 
 import { type ReactNode, useState } from "react";
-import { AGENT_LABEL, MCP_NAME } from "../../server/domain/labels.ts";
+import { AGENT_LABEL, MCP_NAME } from "../../server/domain/agents.ts";
 import type { Agent } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";

@@ -1,15 +1,16 @@
 "use client";
 
 import { useState } from "react";
-import { cleanPreference, cleanTopic } from "../../server/domain/cleaners.ts";
 import { fmtShort } from "../../server/domain/dates.ts";
 import {
+  cleanPreference,
+  cleanTopic,
   PREFERENCE_TEXT_MAX,
   PREFERENCE_TOPIC_MAX,
   SUGGESTED_TOPICS,
   sameTopic,
   topicHint,
-} from "../../server/domain/labels.ts";
+} from "../../server/domain/preferences.ts";
 import type { Preference } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";

@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
-import { daysAround, monthsFrom, nearestTime, quickPicks, TIMES, typedValue } from "./date-values.ts";
+import { monthsFrom } from "../../server/domain/dates.ts";
+import { daysAround, nearestTime, quickPicks, TIMES, typedValue } from "./date-values.ts";
 
 test("quick picks lie where people expect them on every day of the week", () => {
   const days = (today: string) => quickPicks(today).map(({ day, hint }) => `${day.slice(8)} ${hint}`);

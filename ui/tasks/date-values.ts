@@ -1,4 +1,12 @@
-import { addDaysStr, hhmm, minutesOf, mondayOf, parseLocal, toDateStr } from "../../server/domain/dates.ts";
+import {
+  addDaysStr,
+  firstOfMonth,
+  hhmm,
+  minutesOf,
+  mondayOf,
+  parseLocal,
+  toDateStr,
+} from "../../server/domain/dates.ts";
 import type { TypedDate } from "../../server/domain/parse.ts";
 
 /* What the date picker makes of days and times. Where there is none, the text is empty. */
@@ -27,14 +35,6 @@ export function quickPicks(today: string): QuickPick[] {
 export function daysAround(month: string): string[] {
   const first = toDateStr(mondayOf(parseLocal(firstOfMonth(month))));
   return Array.from({ length: 42 }, (_, index) => addDaysStr(first, index));
-}
-
-export const firstOfMonth = (day: string) => `${day.slice(0, 7)}-01`;
-
-export function monthsFrom(day: string, months: number): string {
-  const first = parseLocal(firstOfMonth(day));
-  first.setMonth(first.getMonth() + months);
-  return toDateStr(first);
 }
 
 /** Every half hour of a day. */

@@ -1,10 +1,10 @@
 import { type KeyboardEvent, useRef, useState } from "react";
 import { flushSync } from "react-dom";
-import { addDaysStr, parseLocal, todayStr } from "../../server/domain/dates.ts";
+import { addDaysStr, firstOfMonth, monthsFrom, parseLocal, todayStr } from "../../server/domain/dates.ts";
 import { Icon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { cx, IconButton } from "../shell/ui.tsx";
-import { daysAround, firstOfMonth, monthsFrom } from "./date-values.ts";
+import { daysAround } from "./date-values.ts";
 
 const WEEKDAYS = /* translated */ ["Mo", "Tu", "We", "Th", "Fr", "Sa", "Su"];
 

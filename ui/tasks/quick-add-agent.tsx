@@ -1,4 +1,4 @@
-import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL, DOER_LABEL, surfaceOf } from "../../server/domain/labels.ts";
+import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL, DOER_LABEL, surfaceOf } from "../../server/domain/agents.ts";
 import type { Agent, Doer, Surface } from "../../server/domain/types.ts";
 import { DoerIcon, doerItems } from "../sessions/doer.tsx";
 import { SurfaceIcon } from "../shell/icons.tsx";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { parseQuickAdd } from "../../server/domain/parse.ts";
-import { projectOf } from "../../server/domain/test-records.ts";
+import { projectOf } from "../../server/domain/records.testing.ts";
 import { createTranslator } from "../../server/domain/translate.ts";
 import type { AddDefaults } from "../shell/events.ts";
 import {

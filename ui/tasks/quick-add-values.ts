@@ -1,5 +1,6 @@
+import { agentOf } from "../../server/domain/agents.ts";
 import { dateOnly, hhmm, parseLocal, timeOf, toDateTimeStr } from "../../server/domain/dates.ts";
-import { agentOf, PRIORITY_LABEL } from "../../server/domain/labels.ts";
+import { PRIORITY_LABEL } from "../../server/domain/labels.ts";
 import type { QuickAddResult, QuickAddToken } from "../../server/domain/parse.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type { Doer, Priority, Project, Surface, TaskStatus } from "../../server/domain/types.ts";

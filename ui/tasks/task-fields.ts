@@ -1,5 +1,5 @@
+import { agentOf } from "../../server/domain/agents.ts";
 import { dateOnly, fmtSpan, hhmm, minutesOf, timeOf } from "../../server/domain/dates.ts";
-import { agentOf } from "../../server/domain/labels.ts";
 import { blockMinutes } from "../../server/domain/planner.ts";
 import { sameText } from "../../server/domain/text.ts";
 import type { Criterion, Doer, Project, Task } from "../../server/domain/types.ts";

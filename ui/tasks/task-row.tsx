@@ -1,10 +1,13 @@
 import { usePathname } from "next/navigation";
 import { memo, useSyncExternalStore } from "react";
 import type { TaskContext } from "../../server/app/data/task-context.ts";
+import { AGENT_LABEL } from "../../server/domain/agents.ts";
 import { attentionOf, attentionWords } from "../../server/domain/attention.ts";
 import { isOpenTask } from "../../server/domain/counts.ts";
 import { dueInfo } from "../../server/domain/dates.ts";
-import { AGENT_LABEL, isLiveSession, PRIORITY_LABEL, REPEAT_LABEL } from "../../server/domain/labels.ts";
+import { PRIORITY_LABEL } from "../../server/domain/labels.ts";
+import { REPEAT_LABEL } from "../../server/domain/repeat.ts";
+import { isLiveSession } from "../../server/domain/sessions.ts";
 import type { ActionResult, Task, TaskStatus } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";

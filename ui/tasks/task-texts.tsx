@@ -1,5 +1,5 @@
 import { useLayoutEffect, useRef, useState } from "react";
-import { VERDICT_LABEL } from "../../server/domain/labels.ts";
+import { VERDICT_LABEL } from "../../server/domain/sessions.ts";
 import type { ActionResult, Criterion } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useOptimisticList } from "../shell/action.ts";

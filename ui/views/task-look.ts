@@ -26,3 +26,7 @@ export const taskAgent = ({ agent }: Pick<Task, "agent">): Agent | null => (agen
 
 /** A due date without a time lasts until its day is over. */
 export const isOverdue = (due: string, now: string): boolean => due < (timeOf(due) ? now : dateOnly(now));
+
+/** So much of a colour, see-through. */
+export const tint = (color: string, percent: number) =>
+  `color-mix(in srgb, ${color} ${percent}%, transparent)`;

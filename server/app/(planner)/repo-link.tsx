@@ -1,5 +1,5 @@
 import { Icon } from "../../../ui/shell/icons.tsx";
-import { repoLink } from "../../domain/labels.ts";
+import { repoLink } from "../../domain/repo-form.ts";
 import { getTranslation } from "../translation.ts";
 
 /** Leads to the web page of a repository, where it has one. */

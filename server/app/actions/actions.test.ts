@@ -2,7 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { addDaysStr, dateOnly, fmtDay, parseLocal, todayStr } from "../../domain/dates.ts";
 import type { TaskPatch } from "../../store/contract.ts";
 import { store } from "../../store/facade.ts";
-import { freshStart } from "../../store/fresh-start.ts";
+import { freshStart } from "../../store/fresh-start.testing.ts";
 import { plannerActions as actions } from "./index.ts";
 
 beforeEach(() => {

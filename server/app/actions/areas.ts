@@ -1,4 +1,4 @@
-import { areaPictureProblem } from "../../domain/cleaners.ts";
+import { areaPictureProblem } from "../../domain/areas.ts";
 import { areaIconOf, isAreaIcon } from "../../domain/icons.ts";
 import { orderByIds } from "../../domain/order.ts";
 import type { ActionResult } from "../../domain/types.ts";

@@ -2,7 +2,7 @@ import { markProject } from "../../agents/markers.ts";
 import { mergeProjects, saveProject } from "../../agents/projects.ts";
 import { folderProblem } from "../../device/folders.ts";
 import { MODE } from "../../device/mode.ts";
-import { codexEnvProblem } from "../../domain/cleaners.ts";
+import { codexEnvProblem } from "../../domain/agents.ts";
 import { isDay } from "../../domain/dates.ts";
 import { orderByIds } from "../../domain/order.ts";
 import type { ActionResult, Project } from "../../domain/types.ts";

@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AuthState } from "../../cloud/connection.ts";
 import { updateDevice } from "../../device/config.ts";
 import { store } from "../../store/facade.ts";
-import { freshStart } from "../../store/fresh-start.ts";
+import { freshStart } from "../../store/fresh-start.testing.ts";
 import { appState } from "./app-state.ts";
 
 const signIn = vi.hoisted(() => ({ state: null as AuthState | null }));

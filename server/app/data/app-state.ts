@@ -6,7 +6,7 @@ import { MODE } from "../../device/mode.ts";
 import { processWide } from "../../device/process-wide.ts";
 import { oncePerRequest } from "../../device/request.ts";
 import { attentionOf } from "../../domain/attention.ts";
-import { LIVE_STATUSES } from "../../domain/labels.ts";
+import { LIVE_STATUSES } from "../../domain/sessions.ts";
 import type { AppState } from "../../domain/types.ts";
 import { floatingTaskScope } from "../../sessions/scope.ts";
 import { store } from "../../store/facade.ts";

@@ -1,6 +1,14 @@
-import { monthsFrom } from "../../../ui/tasks/date-values.ts";
 import { isOpenTask } from "../../domain/counts.ts";
-import { addDaysStr, dateOnly, dayDiff, isDay, mondayOf, parseLocal, toDateStr } from "../../domain/dates.ts";
+import {
+  addDaysStr,
+  dateOnly,
+  dayDiff,
+  isDay,
+  mondayOf,
+  monthsFrom,
+  parseLocal,
+  toDateStr,
+} from "../../domain/dates.ts";
 import type { Translator } from "../../domain/translate.ts";
 import type { EventOccurrence, Task } from "../../domain/types.ts";
 import { byReadiness } from "./planning-pages.ts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { projectOf, taskOf } from "../../domain/test-records.ts";
+import { projectOf, taskOf } from "../../domain/records.testing.ts";
 import { roadmapItems, selectedProject } from "./roadmap.ts";
 
 test("the roadmap opens with the project asked for, else the first that has work left", () => {

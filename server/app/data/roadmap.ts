@@ -1,5 +1,6 @@
 import { isOpenTask } from "../../domain/counts.ts";
-import type { LatestSessions, ProjectStats, TaskState } from "../../domain/timeline.ts";
+import type { ProjectStats } from "../../domain/project-targets.ts";
+import type { LatestSessions, TaskState } from "../../domain/task-states.ts";
 import type { Project, Task, TaskEdge } from "../../domain/types.ts";
 import type { TaskContext } from "./task-context.ts";
 

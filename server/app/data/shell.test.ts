@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { TaskInput } from "../../store/contract.ts";
 import { store } from "../../store/facade.ts";
-import { freshStart } from "../../store/fresh-start.ts";
+import { freshStart } from "../../store/fresh-start.testing.ts";
 import { shellData } from "./shell.ts";
 
 beforeEach(() => {

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { store } from "../../store/facade.ts";
-import { freshStart } from "../../store/fresh-start.ts";
+import { freshStart } from "../../store/fresh-start.testing.ts";
 import { taskContext, taskWork } from "./task-context.ts";
 
 test("rows get sessions that matter now, and an open task all that agents did on it", async () => {

@@ -1,7 +1,7 @@
 import { authState } from "../../cloud/connection.ts";
 import { MODE } from "../../device/mode.ts";
 import { isNeutralEvent } from "../../domain/attention.ts";
-import { isLiveSession } from "../../domain/labels.ts";
+import { isLiveSession } from "../../domain/sessions.ts";
 import type {
   Area,
   Attachment,

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { taskOf } from "../../domain/test-records.ts";
+import { taskOf } from "../../domain/records.testing.ts";
 import { timelineTasks, zoomOf } from "./timeline.ts";
 
 test.each([

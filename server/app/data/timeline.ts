@@ -1,13 +1,7 @@
-import { ZOOMS, type Zoom } from "../../../ui/views/timeline/scale.ts";
-import {
-  type Ends,
-  isShown,
-  type ProjectSum,
-  projectSums,
-  type Run,
-  taskSpans,
-} from "../../../ui/views/timeline/spans.ts";
-import type { DayLoads, TaskState } from "../../domain/timeline.ts";
+import { ZOOMS, type Zoom } from "../../domain/day-axis.ts";
+import { type Ends, isShown, type ProjectSum, projectSums, type Run, taskSpans } from "../../domain/spans.ts";
+import type { TaskState } from "../../domain/task-states.ts";
+import type { DayLoads } from "../../domain/timeline.ts";
 import type { Session, Task, TaskEdge } from "../../domain/types.ts";
 import type { TaskContext } from "./task-context.ts";
 

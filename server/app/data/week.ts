@@ -1,6 +1,6 @@
 import { isOpenTask } from "../../domain/counts.ts";
 import { addDaysStr, dateOnly, fmtShort, mondayOf, parseLocal, toDateStr } from "../../domain/dates.ts";
-import { isLiveSession } from "../../domain/labels.ts";
+import { isLiveSession } from "../../domain/sessions.ts";
 import type { Translator } from "../../domain/translate.ts";
 import type { EventOccurrence, Session, Settings, Task } from "../../domain/types.ts";
 import type { WeekPlan } from "../../domain/week.ts";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { store } from "../../store/facade.ts";
-import { startDay } from "../test-agent.ts";
+import { startDay } from "../agent.testing.ts";
 
 test("events are made, moved and listed on their days", async () => {
   const { call, expectRefusals } = await startDay();

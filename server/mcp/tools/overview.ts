@@ -1,6 +1,7 @@
+import { AGENT_LABEL } from "../../domain/agents.ts";
 import { isOpenTask, taskCounts } from "../../domain/counts.ts";
 import { toDateStr } from "../../domain/dates.ts";
-import { AGENT_LABEL, LIVE_STATUSES } from "../../domain/labels.ts";
+import { LIVE_STATUSES } from "../../domain/sessions.ts";
 import type { Preference, Session, Task } from "../../domain/types.ts";
 import { store } from "../../store/facade.ts";
 import { isDueOn, isOverdue } from "../due.ts";

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { PREFERENCE_TEXT_MAX, SUGGESTED_TOPICS, sameTopic } from "../../domain/labels.ts";
+import { PREFERENCE_TEXT_MAX, SUGGESTED_TOPICS, sameTopic } from "../../domain/preferences.ts";
 import { editPreferences } from "../../plan/preferences.ts";
 import { store } from "../../store/facade.ts";
 import { topicField } from "../fields.ts";

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { store } from "../../store/facade.ts";
-import { startDay } from "../test-agent.ts";
+import { startDay } from "../agent.testing.ts";
 
 test("an area is found by whatever it is called, made and changed", async () => {
   const { call, expectRefusals } = await startDay();

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { store } from "../../store/facade.ts";
-import { startDay } from "../test-agent.ts";
+import { startDay } from "../agent.testing.ts";
 
 test("sessions are listed with what they handed back", async () => {
   const { call } = await startDay();

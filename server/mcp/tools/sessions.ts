@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { LIVE_STATUSES } from "../../domain/labels.ts";
+import { LIVE_STATUSES } from "../../domain/sessions.ts";
 import type { SessionStatus } from "../../domain/types.ts";
 import { store } from "../../store/facade.ts";
 import { projectField, taskKeyField } from "../fields.ts";

@@ -3,7 +3,7 @@ import { activeDevice, cloudMcpUrl } from "../../cloud/connection.ts";
 import { mcpUrl } from "../../device/address.ts";
 import { agentCommandFor } from "../../device/config.ts";
 import { MODE } from "../../device/mode.ts";
-import { TERMINALS } from "../../domain/labels.ts";
+import { TERMINALS } from "../../domain/computers.ts";
 import type { RemoteStart, Settings } from "../../domain/types.ts";
 import { store } from "../../store/facade.ts";
 import { readTime } from "../readers.ts";

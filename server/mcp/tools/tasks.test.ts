@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { issueSessionToken } from "../../device/tokens.ts";
 import { store } from "../../store/facade.ts";
-import { connectAgent, startDay } from "../test-agent.ts";
+import { connectAgent, startDay } from "../agent.testing.ts";
 
 test("a task is created from how people describe it, and read back whole", async () => {
   const { call } = await startDay();

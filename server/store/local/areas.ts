@@ -1,6 +1,5 @@
 import { areaFolder, forgetArea, forgetProject } from "../../device/config.ts";
-import { deriveKey, renamedKey } from "../../domain/areas.ts";
-import { areaPictureOf } from "../../domain/cleaners.ts";
+import { areaPictureOf, deriveKey, renamedKey } from "../../domain/areas.ts";
 import { areaIconOf } from "../../domain/icons.ts";
 import { repoOf } from "../../domain/repo-form.ts";
 import type { Area } from "../../domain/types.ts";

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from "vitest";
-import { freshStart } from "../fresh-start.ts";
+import { freshStart } from "../fresh-start.testing.ts";
 import {
   createEvent,
   deleteEvent,

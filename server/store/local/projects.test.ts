@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { projectFolder } from "../../device/config.ts";
-import { freshStart } from "../fresh-start.ts";
+import { freshStart } from "../fresh-start.testing.ts";
 import {
   createProject,
   deleteProject,

@@ -1,6 +1,6 @@
 import { forgetProject, projectFolder, setProjectFolder } from "../../device/config.ts";
 import { repoIdentity } from "../../device/repository.ts";
-import { codexEnvProblem } from "../../domain/cleaners.ts";
+import { codexEnvProblem } from "../../domain/agents.ts";
 import { nowStamp, todayStr } from "../../domain/dates.ts";
 import { withEarlierProjects } from "../../domain/order.ts";
 import { repoOf } from "../../domain/repo-form.ts";

@@ -4,7 +4,7 @@ import { beforeEach, describe, expect, test } from "vitest";
 import { randomId } from "../../device/random-id.ts";
 import type { StoredImage } from "../../domain/types.ts";
 import type { ReportInput } from "../contract.ts";
-import { freshStart } from "../fresh-start.ts";
+import { freshStart } from "../fresh-start.testing.ts";
 import {
   addAttachment,
   attachmentFile,

@@ -1,8 +1,8 @@
 import { removeImageFiles } from "../../device/images.ts";
 import { nowStamp } from "../../domain/dates.ts";
+import { diffOf } from "../../domain/diffs.ts";
 import { readJson } from "../../domain/json.ts";
 import { taskHref } from "../../domain/labels.ts";
-import { diffOf } from "../../domain/repo-form.ts";
 import { criteriaOf, linksOf } from "../../domain/reports.ts";
 import { cut, strings } from "../../domain/text.ts";
 import type { Attachment, ImageMime, Outcome, SessionReport, StoredImage, Task } from "../../domain/types.ts";

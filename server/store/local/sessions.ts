@@ -1,9 +1,9 @@
 import { randomUUID } from "node:crypto";
 import { randomId } from "../../device/random-id.ts";
-import { SESSION_URL } from "../../domain/cleaners.ts";
 import { nowStamp } from "../../domain/dates.ts";
-import { usageOf } from "../../domain/reports.ts";
+import { SESSION_URL } from "../../domain/sessions.ts";
 import type { AskStatus, Session, SessionAsk, SessionEvent } from "../../domain/types.ts";
+import { usageOf } from "../../domain/usage.ts";
 import type { AskFilter, AskInput, SessionFilter, SessionInput, SessionPatch } from "../contract.ts";
 import { db } from "../db.ts";
 import type { Value } from "../sqlite.ts";

@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
-import { DEFAULT_SETTINGS } from "../../domain/cleaners.ts";
+import { DEFAULT_SETTINGS } from "../../domain/settings.ts";
 import { db } from "../db.ts";
-import { freshStart } from "../fresh-start.ts";
+import { freshStart } from "../fresh-start.testing.ts";
 import {
   addPreference,
   deletePreference,

@@ -1,12 +1,7 @@
-import {
-  byTopic,
-  cleanPreference,
-  DEFAULT_SETTINGS,
-  preferenceOf,
-  SETTING_KEYS,
-} from "../../domain/cleaners.ts";
 import { nowStamp } from "../../domain/dates.ts";
 import { readJson } from "../../domain/json.ts";
+import { byTopic, cleanPreference, preferenceOf } from "../../domain/preferences.ts";
+import { DEFAULT_SETTINGS, SETTING_KEYS } from "../../domain/settings.ts";
 import type { Preference, Settings } from "../../domain/types.ts";
 import type { PreferenceInput, PreferencePatch } from "../contract.ts";
 import { db, tx } from "../db.ts";

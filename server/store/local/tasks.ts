@@ -1,13 +1,14 @@
 import { forgetTask, setTaskFolder, taskFolder } from "../../device/config.ts";
 import { removeDiffFiles } from "../../device/diffs.ts";
 import { removeImageFiles } from "../../device/images.ts";
-import { cleanDoneWhen } from "../../domain/cleaners.ts";
+import { SURFACE_LABEL } from "../../domain/agents.ts";
 import { nowStamp } from "../../domain/dates.ts";
+import { diffOf } from "../../domain/diffs.ts";
 import { readJson } from "../../domain/json.ts";
-import { repeatOf, SURFACE_LABEL } from "../../domain/labels.ts";
+import { cleanDoneWhen } from "../../domain/labels.ts";
 import { checkedModelSelection, modelSelectionOf } from "../../domain/models.ts";
 import { cleanNeeds } from "../../domain/needs.ts";
-import { diffOf } from "../../domain/repo-form.ts";
+import { repeatOf } from "../../domain/repeat.ts";
 import { strings } from "../../domain/text.ts";
 import type { Subtask, Task, TaskEdge } from "../../domain/types.ts";
 import type { TaskFilter, TaskInput, TaskPatch } from "../contract.ts";

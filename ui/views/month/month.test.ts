@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { projectOf, taskOf } from "../../../server/domain/test-records.ts";
+import { projectOf, taskOf } from "../../../server/domain/records.testing.ts";
 import type { EventOccurrence } from "../../../server/domain/types.ts";
 import { chipsByDay, fittingChips, shownChips } from "./chips.ts";
 import { movedTo, withoutDate } from "./moves.ts";

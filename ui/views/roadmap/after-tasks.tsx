@@ -1,5 +1,5 @@
 import { fmtShort } from "../../../server/domain/dates.ts";
-import type { ProjectStats } from "../../../server/domain/timeline.ts";
+import type { ProjectStats } from "../../../server/domain/project-targets.ts";
 import type { Project } from "../../../server/domain/types.ts";
 import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";

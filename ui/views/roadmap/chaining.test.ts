@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { projectOf } from "../../../server/domain/test-records.ts";
+import { projectOf } from "../../../server/domain/records.testing.ts";
 import { possibleFirsts, possibleFollowers } from "./chaining.ts";
 
 test("no menu offers a project that would close a loop", () => {

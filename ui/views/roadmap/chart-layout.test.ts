@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { projectOf } from "../../../server/domain/test-records.ts";
+import { projectOf } from "../../../server/domain/records.testing.ts";
 import type { Project } from "../../../server/domain/types.ts";
 import { arrowsBetween, monthLabels, scaleOf, todayLabelAt, wordsPlace } from "./chart-layout.ts";
 import { placeProjects } from "./placement.ts";

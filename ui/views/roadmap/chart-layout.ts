@@ -1,4 +1,4 @@
-import { monthStarts } from "../day-axis.ts";
+import { monthStarts } from "../../../server/domain/day-axis.ts";
 import type { Placement, Span } from "./placement.ts";
 
 /* The wide chart in pixels: where its bars, their words and the arrows between them stand. */

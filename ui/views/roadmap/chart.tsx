@@ -1,9 +1,10 @@
 import { memo, useLayoutEffect, useMemo } from "react";
 import { addDaysStr, parseLocal } from "../../../server/domain/dates.ts";
+import { dayPos, monthStarts } from "../../../server/domain/day-axis.ts";
 import type { Area } from "../../../server/domain/types.ts";
 import { useTranslation } from "../../shell/language.tsx";
 import { cx } from "../../shell/ui.tsx";
-import { dayPos, monthStarts, tint } from "../day-axis.ts";
+import { tint } from "../task-look.ts";
 import { useWidth } from "../view-helpers.tsx";
 import {
   arrowsBetween,

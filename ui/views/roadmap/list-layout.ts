@@ -1,4 +1,4 @@
-import { monthStarts } from "../day-axis.ts";
+import { monthStarts } from "../../../server/domain/day-axis.ts";
 import type { Span } from "./placement.ts";
 
 /* The narrow list in shares of its tracks, as CSS lengths: where bars and the months' labels stand. */

@@ -6,7 +6,7 @@ import type { Agent, Area, Doer, Project } from "../../../server/domain/types.ts
 import { AreaMark, Diamond } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { cx, Dot } from "../../shell/ui.tsx";
-import { tint } from "../day-axis.ts";
+import { tint } from "../task-look.ts";
 import { doneShare, type Placement } from "./placement.ts";
 
 /* What the roadmap shows of a project in more than one place. */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { projectOf } from "../../../server/domain/test-records.ts";
+import { projectOf } from "../../../server/domain/records.testing.ts";
 import { createTranslator } from "../../../server/domain/translate.ts";
 import type { Project } from "../../../server/domain/types.ts";
 import { noteOf, placeProjects, progressOf } from "./placement.ts";

@@ -1,6 +1,6 @@
 import { dateOnly, dayDiff, fmtShort } from "../../../server/domain/dates.ts";
 import { projectColor } from "../../../server/domain/palette.ts";
-import type { ProjectStats } from "../../../server/domain/timeline.ts";
+import type { ProjectStats } from "../../../server/domain/project-targets.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { Project } from "../../../server/domain/types.ts";
 import type { Places } from "../task-look.ts";

@@ -1,9 +1,9 @@
 import { type ReactNode, useLayoutEffect, useRef } from "react";
 import { addDaysStr, fmtShort, parseLocal } from "../../../server/domain/dates.ts";
+import { dayPos } from "../../../server/domain/day-axis.ts";
 import type { Area } from "../../../server/domain/types.ts";
 import { useTranslation } from "../../shell/language.tsx";
 import { cx } from "../../shell/ui.tsx";
-import { dayPos } from "../day-axis.ts";
 import type { ProjectsProps } from "./chart.tsx";
 import { barOf, monthLabelAt, monthTicks, type Share, scaleOf, todayLabelAt } from "./list-layout.ts";
 import { AgentBadge, ProjectBar, ProjectLink, ProjectMark, TargetMark, TodayLabel } from "./parts.tsx";

@@ -1,4 +1,4 @@
-import { AGENT_LABEL, DOER_LABEL } from "../../../server/domain/labels.ts";
+import { AGENT_LABEL, DOER_LABEL } from "../../../server/domain/agents.ts";
 import type { Agent, Project } from "../../../server/domain/types.ts";
 import { actions } from "../../actions.ts";
 import { useAction } from "../../shell/action.ts";

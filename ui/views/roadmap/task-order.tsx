@@ -2,7 +2,7 @@ import Link from "next/link";
 import { memo, type ReactNode, useRef } from "react";
 import type { RoadmapItem } from "../../../server/app/data/roadmap.ts";
 import { orderByIds } from "../../../server/domain/order.ts";
-import type { TaskState } from "../../../server/domain/timeline.ts";
+import type { TaskState } from "../../../server/domain/task-states.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { Project, Task } from "../../../server/domain/types.ts";
 import { actions } from "../../actions.ts";

@@ -1,6 +1,7 @@
 import { addDaysStr, hhmm, parseLocal } from "../../../server/domain/dates.ts";
+import { DAYS } from "../../../server/domain/day-axis.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
-import { DAYS, dayAt, HOURS_FROM, hourStep, type TimelineScale, textWidth } from "./scale.ts";
+import { dayAt, HOURS_FROM, hourStep, type TimelineScale, textWidth } from "./scale.ts";
 
 /* What stands on the two lines of the axis: days over hours, or months over days. */
 

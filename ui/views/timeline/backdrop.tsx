@@ -1,8 +1,9 @@
 import { memo } from "react";
-import { tint } from "../day-axis.ts";
+import { DAYS } from "../../../server/domain/day-axis.ts";
+import { tint } from "../task-look.ts";
 import { daysFrom, isWeekend } from "./axis-labels.ts";
 import { barStyle, barTrail, rightOf, spanBox } from "./bars.ts";
-import { DAYS, HOURS_FROM, hourStep, type TimelineScale } from "./scale.ts";
+import { HOURS_FROM, hourStep, type TimelineScale } from "./scale.ts";
 import type { LinkDrag } from "./use-drags.ts";
 
 type BackdropProps = {

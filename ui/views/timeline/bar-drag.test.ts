@@ -1,12 +1,12 @@
 import { expect, test } from "vitest";
 import { addDaysStr } from "../../../server/domain/dates.ts";
-import { taskOf } from "../../../server/domain/test-records.ts";
+import { taskOf } from "../../../server/domain/records.testing.ts";
+import { taskSpans } from "../../../server/domain/spans.ts";
 import { createTranslator } from "../../../server/domain/translate.ts";
 import type { Task } from "../../../server/domain/types.ts";
 import type { TaskEdit } from "../task-edits.ts";
 import { type BarPart, limitShift, outcomeOf, shiftedSpan, shiftText } from "./bar-drag.ts";
 import { linkProblem } from "./links.ts";
-import { taskSpans } from "./spans.ts";
 
 const from = "2026-03-02";
 const day = (position: number) => addDaysStr(from, position);

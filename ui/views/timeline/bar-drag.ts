@@ -1,9 +1,9 @@
 import { addDaysStr, dateOnly, fmtDay, fmtShort } from "../../../server/domain/dates.ts";
+import type { Span, TaskSpan } from "../../../server/domain/spans.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { Task } from "../../../server/domain/types.ts";
 import type { TaskEdit } from "../task-edits.ts";
 import { dayAt } from "./scale.ts";
-import type { Span, TaskSpan } from "./spans.ts";
 
 /* What dragging a bar, or one of its ends, by some days comes to. */
 

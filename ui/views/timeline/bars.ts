@@ -1,12 +1,13 @@
 import { isOpenTask } from "../../../server/domain/counts.ts";
 import { dateOnly, fmtDay, fmtShort, timeOf } from "../../../server/domain/dates.ts";
-import { isLiveSession } from "../../../server/domain/labels.ts";
+import { DAYS } from "../../../server/domain/day-axis.ts";
+import { isLiveSession } from "../../../server/domain/sessions.ts";
+import type { Run, Span, TaskSpan } from "../../../server/domain/spans.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { Task } from "../../../server/domain/types.ts";
-import { tint } from "../day-axis.ts";
+import { tint } from "../task-look.ts";
 import type { TaskRow } from "./rows.ts";
-import { DAYS, dayAt, type TimelineScale, textWidth } from "./scale.ts";
-import type { Run, Span, TaskSpan } from "./spans.ts";
+import { dayAt, type TimelineScale, textWidth } from "./scale.ts";
 
 /* How bars look and where they and the words beside them stand, in pixels of the axis. */
 

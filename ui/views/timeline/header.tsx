@@ -1,9 +1,10 @@
 import type { Dispatch, SetStateAction } from "react";
+import { ZOOMS } from "../../../server/domain/day-axis.ts";
 import { ViewHeader } from "../../shell/heads.tsx";
 import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { Button, cx, IconButton, Segmented } from "../../shell/ui.tsx";
-import { dayAt, rangeTitle, ZOOMS } from "./scale.ts";
+import { dayAt, rangeTitle } from "./scale.ts";
 import type { Layers } from "./task-bar.tsx";
 import type { useAxis } from "./use-axis.ts";
 

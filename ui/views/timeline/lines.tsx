@@ -1,6 +1,7 @@
 import { type MouseEvent, memo, type PointerEvent as Press, type ReactNode } from "react";
 import { isOpenTask } from "../../../server/domain/counts.ts";
-import type { TaskState } from "../../../server/domain/timeline.ts";
+import { DAYS } from "../../../server/domain/day-axis.ts";
+import type { TaskState } from "../../../server/domain/task-states.ts";
 import type { Task } from "../../../server/domain/types.ts";
 import { Icon } from "../../shell/icons.tsx";
 import { cx } from "../../shell/ui.tsx";
@@ -9,7 +10,7 @@ import type { BarPart } from "./bar-drag.ts";
 import { placeOfRow } from "./bars.ts";
 import { ProjectBar } from "./project-bar.tsx";
 import type { TaskRow, TimelineRow } from "./rows.ts";
-import { DAYS, dayAt, type TimelineScale } from "./scale.ts";
+import { dayAt, type TimelineScale } from "./scale.ts";
 import { type Layers, type LinkSide, TaskBar } from "./task-bar.tsx";
 
 /* What lies beside the names, under the days. */

@@ -1,13 +1,13 @@
 import { fmtShort } from "../../../server/domain/dates.ts";
+import { DAYS, dayPos } from "../../../server/domain/day-axis.ts";
+import { isVisible, type Span } from "../../../server/domain/spans.ts";
 import { useTranslation } from "../../shell/language.tsx";
 import { cx } from "../../shell/ui.tsx";
-import { dayPos } from "../day-axis.ts";
 import { ProjectBar as ProgressBar, TargetMark } from "../roadmap/parts.tsx";
 import { doneShare } from "../roadmap/placement.ts";
 import { rightOf, spanBox } from "./bars.ts";
 import type { ProjectRow } from "./rows.ts";
-import { DAYS, type TimelineScale, textWidth } from "./scale.ts";
-import { isVisible, type Span } from "./spans.ts";
+import { type TimelineScale, textWidth } from "./scale.ts";
 import { OffscreenMark } from "./task-bar.tsx";
 
 type Props = { row: ProjectRow & { span: Span }; scale: TimelineScale; isCut: boolean };

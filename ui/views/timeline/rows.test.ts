@@ -1,9 +1,9 @@
 import { expect, test } from "vitest";
-import { projectOf, taskOf } from "../../../server/domain/test-records.ts";
+import { projectOf, taskOf } from "../../../server/domain/records.testing.ts";
+import { projectSums, taskSpans } from "../../../server/domain/spans.ts";
 import { createTranslator } from "../../../server/domain/translate.ts";
 import type { Area, Task } from "../../../server/domain/types.ts";
 import { type Folding, timelineRows } from "./rows.ts";
-import { projectSums, taskSpans } from "./spans.ts";
 
 const from = "2026-03-02";
 const areas = ["work", "home"].map((id) => ({ id, name: id, color: "#6A8DC3" }) as Area);

@@ -1,9 +1,9 @@
 import { dayDiff } from "../../../server/domain/dates.ts";
 import { projectColor } from "../../../server/domain/palette.ts";
+import type { ProjectSum, Run, Runs, Span, TaskSpan } from "../../../server/domain/spans.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { Area, Project, Task } from "../../../server/domain/types.ts";
 import { areaColor, type Places } from "../task-look.ts";
-import type { ProjectSum, Run, Runs, Span, TaskSpan } from "./spans.ts";
 
 /* The rows under the axis: the user's time, then each area with its projects and tasks. */
 

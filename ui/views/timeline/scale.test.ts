@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
 import { addDaysStr, dayDiff } from "../../../server/domain/dates.ts";
+import { axisStart } from "../../../server/domain/day-axis.ts";
 import { createTranslator } from "../../../server/domain/translate.ts";
 import { axisLabels } from "./axis-labels.ts";
-import { axisStart, dayWidth, nextMiddle, rangeTitle, scaleOf } from "./scale.ts";
+import { dayWidth, nextMiddle, rangeTitle, scaleOf } from "./scale.ts";
 
 const from = "2026-03-02";
 const t = createTranslator("en");

@@ -1,30 +1,6 @@
-import {
-  addDaysStr,
-  dateOnly,
-  dayDiff,
-  mondayOf,
-  parseLocal,
-  toDateStr,
-} from "../../../server/domain/dates.ts";
+import { addDaysStr, dateOnly, dayDiff, parseLocal } from "../../../server/domain/dates.ts";
+import { axisStart, DAYS, DAYS_BEFORE, dayPos, ZOOMS, type Zoom } from "../../../server/domain/day-axis.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
-import { dayPos } from "../day-axis.ts";
-
-/* The axis: which days it has, how wide they are and which of them are in view. A position counts days from its first. */
-
-export const DAYS = 252;
-
-/** The days before the one that the axis is laid around. */
-const DAYS_BEFORE = 84;
-
-export const ZOOMS = {
-  day: { label: "Day", days: 1, minDay: 480 },
-  week: { label: "Week", days: 7, minDay: 72 },
-  month: { label: "Month", days: 28, minDay: 18 },
-  quarter: { label: "Quarter", days: 91, minDay: 5 },
-} as const;
-
-/** So many days side by side, or a day so many pixels wide. */
-export type Zoom = keyof typeof ZOOMS | number;
 
 const WIDEST_DAY = 4800;
 
@@ -53,9 +29,6 @@ export function scaleOf(from: string, dayW: number, now: string): TimelineScale 
     today: dateOnly(now),
   };
 }
-
-/** The Monday on which the axis around a day begins. */
-export const axisStart = (day: string) => toDateStr(mondayOf(parseLocal(addDaysStr(day, -DAYS_BEFORE))));
 
 /** In a view of this width. All days together always fill it. */
 export function dayWidth(zoom: Zoom, viewW: number): number {

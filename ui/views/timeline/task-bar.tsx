@@ -1,11 +1,13 @@
 import type { PointerEvent as Press } from "react";
+import { AGENT_LABEL } from "../../../server/domain/agents.ts";
 import { isOpenTask } from "../../../server/domain/counts.ts";
-import { AGENT_LABEL, isLiveSession } from "../../../server/domain/labels.ts";
-import type { TaskState } from "../../../server/domain/timeline.ts";
+import { isLiveSession } from "../../../server/domain/sessions.ts";
+import { isVisible, type Run, runSpan, type Span } from "../../../server/domain/spans.ts";
+import type { TaskState } from "../../../server/domain/task-states.ts";
 import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { cx } from "../../shell/ui.tsx";
-import { tint } from "../day-axis.ts";
+import { tint } from "../task-look.ts";
 import type { BarPart } from "./bar-drag.ts";
 import {
   barStyle,
@@ -20,7 +22,6 @@ import {
 } from "./bars.ts";
 import type { TaskRow } from "./rows.ts";
 import type { TimelineScale } from "./scale.ts";
-import { isVisible, type Run, runSpan, type Span } from "./spans.ts";
 
 export type Layers = Record<"tasks" | "sessions" | "blocks" | "deadlines" | "deps", boolean>;
 

@@ -2,6 +2,7 @@
 
 import { type CSSProperties, useCallback, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import type { TimelineData } from "../../../server/app/data/timeline.ts";
+import { projectSums, type Span, taskSpans } from "../../../server/domain/spans.ts";
 import type { TaskEdge } from "../../../server/domain/types.ts";
 import { actions } from "../../actions.ts";
 import { useAction, useOptimisticList } from "../../shell/action.ts";
@@ -22,7 +23,6 @@ import { changedEdges } from "./links.ts";
 import { LoadRow } from "./load-row.tsx";
 import { GroupName, NamesColumn, TaskName } from "./names.tsx";
 import { type AreaRow, type Folding, type ProjectRow, type TaskRow, timelineRows } from "./rows.ts";
-import { projectSums, type Span, taskSpans } from "./spans.ts";
 import { useAxis } from "./use-axis.ts";
 import { startPan, useBarDrag, useLinkDrag } from "./use-drags.ts";
 

@@ -12,8 +12,8 @@ import {
 } from "react";
 import type { TimelineData } from "../../../server/app/data/timeline.ts";
 import { dayDiff } from "../../../server/domain/dates.ts";
+import { DAYS, type ZOOMS, type Zoom } from "../../../server/domain/day-axis.ts";
 import {
-  DAYS,
   dayPlace,
   dayWidth,
   hasRoomAround,
@@ -22,8 +22,6 @@ import {
   positionOn,
   scaleOf,
   todayPlace,
-  type ZOOMS,
-  type Zoom,
 } from "./scale.ts";
 
 type AxisOptions = Pick<TimelineData, "from" | "focus" | "now"> & {

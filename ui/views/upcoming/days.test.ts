@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
+import type { ProjectTarget } from "../../../server/domain/project-targets.ts";
 import { createTranslator } from "../../../server/domain/translate.ts";
 import type { EventOccurrence, Task } from "../../../server/domain/types.ts";
-import type { ProjectTarget } from "../../../server/domain/week.ts";
 import { dayGroups, type Filter, monthMarks, placeOnTrack, relativeDay } from "./days.ts";
 
 const today = "2026-12-23";

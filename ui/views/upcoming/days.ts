@@ -1,7 +1,7 @@
 import { addDaysStr, dateOnly, dayDiff, timeOf } from "../../../server/domain/dates.ts";
+import type { ProjectTarget } from "../../../server/domain/project-targets.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { EventOccurrence, Task } from "../../../server/domain/types.ts";
-import type { ProjectTarget } from "../../../server/domain/week.ts";
 
 /** How many days the view looks ahead, from tomorrow on. */
 export const DAYS_AHEAD = 14;

@@ -2,13 +2,12 @@ import Link from "next/link";
 import type { ReactNode } from "react";
 import { parseLocal } from "../../../server/domain/dates.ts";
 import { projectColor } from "../../../server/domain/palette.ts";
+import type { ProjectTarget } from "../../../server/domain/project-targets.ts";
 import type { Area } from "../../../server/domain/types.ts";
-import type { ProjectTarget } from "../../../server/domain/week.ts";
 import { Diamond } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { Dot } from "../../shell/ui.tsx";
-import { tint } from "../day-axis.ts";
-import { areaColor } from "../task-look.ts";
+import { areaColor, tint } from "../task-look.ts";
 import { monthMarks, placeOnTrack, relativeDay } from "./days.ts";
 
 export const TARGET_HEIGHT = 46;

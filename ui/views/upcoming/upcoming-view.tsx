@@ -3,8 +3,8 @@
 import { type ReactNode, useState } from "react";
 import type { TaskContext } from "../../../server/app/data/task-context.ts";
 import { addDaysStr, fmtTime, parseLocal } from "../../../server/domain/dates.ts";
+import type { ProjectTarget } from "../../../server/domain/project-targets.ts";
 import type { EventOccurrence, Task } from "../../../server/domain/types.ts";
-import type { ProjectTarget } from "../../../server/domain/week.ts";
 import { GroupHead, ViewHeader } from "../../shell/heads.tsx";
 import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";

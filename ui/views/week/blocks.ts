@@ -1,7 +1,7 @@
 import type { SessionRun } from "../../../server/app/data/week.ts";
+import { AGENT_LABEL } from "../../../server/domain/agents.ts";
 import { isOpenTask } from "../../../server/domain/counts.ts";
 import { dateOnly, fmtTime, hhmm, minutesOf, timeOf } from "../../../server/domain/dates.ts";
-import { AGENT_LABEL } from "../../../server/domain/labels.ts";
 import { blockMinutes, type TimeBlock } from "../../../server/domain/planner.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { Agent, EventOccurrence, Task } from "../../../server/domain/types.ts";

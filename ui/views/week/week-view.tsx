@@ -3,6 +3,7 @@
 import { useSearchParams } from "next/navigation";
 import { type CSSProperties, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { WeekData } from "../../../server/app/data/week.ts";
+import { AGENT_LABEL } from "../../../server/domain/agents.ts";
 import {
   addDaysStr,
   dateOnly,
@@ -12,7 +13,6 @@ import {
   parseLocal,
   timeOf,
 } from "../../../server/domain/dates.ts";
-import { AGENT_LABEL } from "../../../server/domain/labels.ts";
 import type { WeekPlan } from "../../../server/domain/week.ts";
 import { ViewHeader } from "../../shell/heads.tsx";
 import { useTranslation } from "../../shell/language.tsx";

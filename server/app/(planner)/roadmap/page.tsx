@@ -1,7 +1,8 @@
 import { pack } from "../../../../ui/shell/packed.ts";
 import { Roadmap } from "../../../../ui/views/roadmap/roadmap.tsx";
 import { addDaysStr, mondayOf, toDateStr, toStamp } from "../../../domain/dates.ts";
-import { latestSessions, projectStats } from "../../../domain/timeline.ts";
+import { projectStats } from "../../../domain/project-targets.ts";
+import { latestSessions } from "../../../domain/task-states.ts";
 import { taskStates } from "../../../plan/planning.ts";
 import { store } from "../../../store/facade.ts";
 import { type Query, textOf } from "../../data/planning-pages.ts";

@@ -1,8 +1,9 @@
 import { pack } from "../../../../ui/shell/packed.ts";
-import { axisStart, DAYS } from "../../../../ui/views/timeline/scale.ts";
 import { Timeline } from "../../../../ui/views/timeline/timeline.tsx";
 import { toDateStr, toStamp } from "../../../domain/dates.ts";
-import { latestSessions, workdayMinutes } from "../../../domain/timeline.ts";
+import { axisStart, DAYS } from "../../../domain/day-axis.ts";
+import { latestSessions } from "../../../domain/task-states.ts";
+import { workdayMinutes } from "../../../domain/timeline.ts";
 import { dayLoads, taskStates } from "../../../plan/planning.ts";
 import { store } from "../../../store/facade.ts";
 import { dayOf, type Query, textOf } from "../../data/planning-pages.ts";

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { updateDevice } from "../../../../../device/config.ts";
 import { store } from "../../../../../store/facade.ts";
-import { freshStart } from "../../../../../store/fresh-start.ts";
+import { freshStart } from "../../../../../store/fresh-start.testing.ts";
 import { GET } from "./route.ts";
 
 /** A PNG of one pixel. */

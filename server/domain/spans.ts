@@ -1,8 +1,7 @@
-import { dayDiff, timeOf } from "../../../server/domain/dates.ts";
-import { isLiveSession } from "../../../server/domain/labels.ts";
-import type { Session, Task, TaskEdge } from "../../../server/domain/types.ts";
-import { dayPos } from "../day-axis.ts";
-import { DAYS } from "./scale.ts";
+import { dayDiff, timeOf } from "./dates.ts";
+import { DAYS, dayPos } from "./day-axis.ts";
+import { isLiveSession } from "./sessions.ts";
+import type { Session, Task, TaskEdge } from "./types.ts";
 
 /* Where tasks and sessions lie on the axis. */
 

@@ -2,7 +2,7 @@ import { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/cli
 import { expect, onTestFinished, vi } from "vitest";
 import { deviceConfig } from "../device/config.ts";
 import { store } from "../store/facade.ts";
-import { freshStart } from "../store/fresh-start.ts";
+import { freshStart } from "../store/fresh-start.testing.ts";
 import { answerAgent } from "./endpoint.ts";
 
 export type Agent = Awaited<ReturnType<typeof connectAgent>>;

@@ -1,8 +1,8 @@
 import { expect, test } from "vitest";
-import { addDaysStr } from "../../../server/domain/dates.ts";
-import { taskOf } from "../../../server/domain/test-records.ts";
-import type { Task } from "../../../server/domain/types.ts";
+import { addDaysStr } from "./dates.ts";
+import { taskOf } from "./records.testing.ts";
 import { isShown, type Run, taskSpans } from "./spans.ts";
+import type { Task } from "./types.ts";
 
 const from = "2026-03-02";
 const day = (position: number) => addDaysStr(from, position);

@@ -1,0 +1,49 @@
+import { expect, test } from "vitest";
+import { agentOf, canRun, extrasOf, loginOf, NO_AGENT_TOOLS, surfaceOf } from "./agents.ts";
+
+test("a task's own agent goes before its project's, and the user's own work has none", () => {
+  expect(agentOf({ agent: "human" }, "codex")).toBe(null);
+  expect(agentOf({ agent: "claude" }, "codex")).toBe("claude");
+  expect(agentOf({ agent: null }, "codex")).toBe("codex");
+  expect(agentOf({ agent: null })).toBe("claude");
+});
+
+test("a session runs where its agent is installed", () => {
+  const cli = { ...NO_AGENT_TOOLS, cli: { version: "1.0.0" } };
+  const app = { ...NO_AGENT_TOOLS, app: { version: null } };
+  const surfaces = ["terminal", "desktop", "cloud"] as const;
+  expect(surfaces.filter((surface) => canRun(null, surface))).toEqual(["terminal"]);
+  expect(surfaces.filter((surface) => canRun(cli, surface))).toEqual(["terminal", "cloud"]);
+  expect(surfaces.filter((surface) => canRun(app, surface))).toEqual(["desktop"]);
+  expect([surfaceOf(null, app), surfaceOf(null, { ...cli, ...app, cli: cli.cli }), surfaceOf(null)]).toEqual([
+    "desktop",
+    "terminal",
+    "terminal",
+  ]);
+  expect(surfaceOf("cloud", app)).toBe("cloud");
+});
+
+const AT = "2026-03-05T10:00:00.000Z";
+
+test("sign-in states and extras have a fixed shape", () => {
+  expect(loginOf(undefined)).toEqual({ state: "unknown" });
+  expect(loginOf({ state: "in", method: "a/b", plan: " Max 20x " })).toEqual({
+    state: "in",
+    plan: "max 20x",
+  });
+
+  const names = Array.from({ length: 20 }, (_, i) => `server-${i}`);
+  const extras = extrasOf({
+    mcp: ["a b", ...names],
+    skills: 12_500,
+    hooks: ["Stop", "x1"],
+    account: ["Mail"],
+  })!;
+  expect(extras).toEqual({ mcp: names.slice(0, 12), plugins: [], skills: 9999, hooks: ["Stop"] });
+  expect(extrasOf({ mcp: names, skills: 2.5 }, 3)).toMatchObject({ mcp: names.slice(0, 3), skills: 0 });
+  expect(extrasOf({ account: ["My mail", "a/b"], accountAt: AT })).toMatchObject({
+    account: ["My mail"],
+    accountAt: AT,
+  });
+  expect(extrasOf([])).toBeUndefined();
+});

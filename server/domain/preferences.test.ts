@@ -1,0 +1,31 @@
+import { expect, test } from "vitest";
+import { byTopic, preferenceOf, SUGGESTED_TOPICS, topicOrder } from "./preferences.ts";
+
+test("suggested topics come first, in their order", () => {
+  const suggested = SUGGESTED_TOPICS.map(({ name }) => name.toLowerCase());
+  const topics = ["Zoo", "apples", ...suggested.toReversed()];
+  expect(topics.sort(topicOrder)).toEqual([...suggested, "apples", "Zoo"]);
+  expect(topicOrder("Résumé", "resume")).toBe(0);
+});
+
+test("a preference row without a topic or a text is none", () => {
+  const row = { id: "7", topic: " Food ", text: "No\nmeetings at noon", source: "Agent", updated_at: null };
+  expect(preferenceOf(row)).toEqual({
+    id: 7,
+    topic: "Food",
+    text: "No meetings at noon",
+    source: "you",
+    updatedAt: "",
+  });
+  expect(preferenceOf({ ...row, topic: "  " })).toBeNull();
+  expect(preferenceOf({ ...row, text: 5 })).toBeNull();
+
+  const order = [
+    ["Food", 1],
+    ["Writing tasks", 4],
+    ["Agents and sessions", 3],
+    ["writing tasks", 2],
+  ] as const;
+  const sorted = order.map(([topic, id]) => preferenceOf({ ...row, topic, id })!).sort(byTopic);
+  expect(sorted.map(({ id }) => id)).toEqual([2, 4, 3, 1]);
+});

@@ -1,0 +1,34 @@
+import { expect, test } from "vitest";
+import { otherSessionsOf } from "./sessions.ts";
+
+const AT = "2026-03-05T10:00:00.000Z";
+
+test("outside sessions are kept when they are whole", () => {
+  const session = {
+    harness: "claude-app",
+    ref: "abc_1",
+    cli: "not valid!",
+    title: "Fix\n the  build",
+    place: "web",
+    projectId: "no id",
+    state: "idle",
+    startedAt: "2026-03-05T11:00:00+01:00",
+    activeAt: AT,
+  };
+  expect(otherSessionsOf([session])).toEqual([
+    {
+      harness: "claude-app",
+      ref: "abc_1",
+      title: "Fix the build",
+      place: "web",
+      projectId: null,
+      state: "idle",
+      startedAt: AT,
+      activeAt: AT,
+    },
+  ]);
+  const broken = [{ state: "running" }, { harness: "other" }, { ref: "a b" }, { activeAt: "soon" }];
+  expect(otherSessionsOf(broken.map((fault) => ({ ...session, ...fault })))).toEqual([]);
+  expect(otherSessionsOf(Array(40).fill(session))).toHaveLength(30);
+  expect(otherSessionsOf("[]")).toEqual([]);
+});
