@@ -29,7 +29,7 @@ test("a folder's marker names its project and area, tells people what it is and 
   const folder = newFolder();
   expect(writeMarker(folder, "project", PROJECT)).toBeNull();
   expect(writeMarker(folder, "area", AREA)).toBeNull();
-  expect(await readMarker(folder)).toEqual({ project: shop, area: AREA });
+  expect(readMarker(folder)).toEqual({ project: shop, area: AREA });
   expect(textIn(folder)).toMatch(
     `project_name: "The 'big' shop"\narea: ${AREA.id}\narea_name: "Clients"\n---\n# Tavrenly\n\nThis folder is the project **The 'big' shop** and the workspace of the area **Clients** in [Tavrenly](`,
   );
@@ -58,7 +58,7 @@ test("the user's own text stays, and a file that can't be read or is too long is
 });
 
 test("an id that other computers can't know is no marker", async () => {
-  expect(await readMarker(folderWith(`---\nproject: shop\narea: ${AREA.id}\n---\n`))).toEqual({
+  expect(readMarker(folderWith(`---\nproject: shop\narea: ${AREA.id}\n---\n`))).toEqual({
     project: null,
     area: { id: AREA.id, name: "" },
   });
@@ -67,9 +67,9 @@ test("an id that other computers can't know is no marker", async () => {
     `project: ${AREA.id}`,
     `---\nproject: ${AREA.id}\n---\n${"ż".repeat(33_000)}`,
   ]) {
-    expect(await readMarker(folderWith(text))).toBeNull();
+    expect(readMarker(folderWith(text))).toBeNull();
   }
-  expect(await readMarker(newFolder())).toBeNull();
+  expect(readMarker(newFolder())).toBeNull();
 });
 
 test("adding the missing markers counts those written and tells why one couldn't be", async () => {
@@ -85,7 +85,7 @@ test("adding the missing markers counts those written and tells why one couldn't
   expect(warned).toHaveBeenCalledExactlyOnceWith(
     `[ombrisk] couldn't write tavrenly.md in ${long}: ${problem}`,
   );
-  expect(await readMarker(named)).toEqual({ project: shop, area: AREA });
+  expect(readMarker(named)).toEqual({ project: shop, area: AREA });
 });
 
 test("markers are found in a folder, in those in it and beside it, but not all over the home folder", async () => {

@@ -1,15 +1,15 @@
 import { readFileSync, writeFileSync } from "node:fs";
-import { readdir, readFile, stat } from "node:fs/promises";
 import { homedir } from "node:os";
-import { dirname, isAbsolute, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { usesCloud } from "../cloud/connection.ts";
-import { folderProblem, keyOf, realFolder } from "../device/folders.ts";
+import { folderProblem, keyOf, realFolder, safeStat, subfolders, withinReach } from "../device/folders.ts";
 import { MODE } from "../device/mode.ts";
 import { removeLeftovers, replaceFile } from "../device/protected-files.ts";
 import { cut } from "../domain/text.ts";
 import type { Area, Project } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
+import { breathe } from "./pace.ts";
 
 /** The file in a linked folder by which the user's other computers recognise their copies of that folder. */
 const MARKER = "tavrenly.md";
@@ -21,13 +21,14 @@ export type FolderMarker = { project: Named | null; area: Named | null };
 export type MarkedFolder = { folder: string; marker: FolderMarker };
 
 const FRONT_MATTER = /^---\r?\n([\s\S]*?)\r?\n---\r?\n?/;
-const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
+export const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 
-export async function readMarker(folder: string): Promise<FolderMarker | null> {
+export function readMarker(folder: string): FolderMarker | null {
   const path = join(folder, MARKER);
+  const file = safeStat(path);
+  if (!file?.isFile() || file.size > LONGEST) return null;
   try {
-    const file = await stat(path);
-    return file.isFile() && file.size <= LONGEST ? markerIn(await readFile(path, "utf8")) : null;
+    return markerIn(readFileSync(path, "utf8"));
   } catch {
     return null;
   }
@@ -125,23 +126,18 @@ async function mark(kind: "project" | "area", record: Linked): Promise<string | 
 
 /** Writes the marker of the project's folder here. That it couldn't is logged and answered, never thrown. */
 export const markProject = (project: Linked) => mark("project", project);
-const markArea = (area: Linked) => mark("area", area);
+export const markArea = (area: Linked) => mark("area", area);
 
 /** The projects and areas with a folder here whose marker doesn't name them. */
 async function unmarked(): Promise<{ projects: Project[]; areas: Area[] }> {
   if (!(await marksFolders())) return { projects: [], areas: [] };
+  const isUnmarked = (kind: "project" | "area", { id, folder }: Linked) =>
+    folder && !folderProblem(folder) && readMarker(folder)?.[kind]?.id !== id.toLowerCase();
   const [projects, areas] = await Promise.all([store.listProjects(), store.listAreas()]);
-  return { projects: await withoutMarker("project", projects), areas: await withoutMarker("area", areas) };
-}
-
-async function withoutMarker<T extends Linked>(kind: "project" | "area", records: T[]): Promise<T[]> {
-  const without: T[] = [];
-  for (const record of records) {
-    if (!record.folder || folderProblem(record.folder)) continue;
-    const marker = await readMarker(record.folder);
-    if (marker?.[kind]?.id !== record.id.toLowerCase()) without.push(record);
-  }
-  return without;
+  return {
+    projects: projects.filter((project) => isUnmarked("project", project)),
+    areas: areas.filter((area) => isUnmarked("area", area)),
+  };
 }
 
 /** Adds the markers that are missing: how many it wrote, and the first reason why one couldn't be. */
@@ -161,32 +157,24 @@ export async function markedAround(folders: readonly string[]): Promise<MarkedFo
   const around = new Map<string, string>();
   const add = (folder: string) => around.has(keyOf(folder)) || around.set(keyOf(folder), folder);
   const listed = new Set<string>();
-  const addThoseIn = async (folder: string) => {
-    if (listed.has(folder)) return;
-    listed.add(folder);
-    for (const child of await childFolders(folder)) add(child);
-  };
-
-  for (const folder of folders) {
-    if (!isAbsolute(folder)) continue;
+  for (const folder of await withinReach(folders)) {
+    await breathe();
     add(folder);
-    await addThoseIn(folder);
     const parent = dirname(folder);
-    if (keyOf(parent) !== keyOf(homedir()) && parent !== dirname(parent)) await addThoseIn(parent);
+    const isBroad = keyOf(parent) === keyOf(homedir()) || parent === dirname(parent);
+    for (const holder of isBroad ? [folder] : [folder, parent]) {
+      if (listed.has(holder)) continue;
+      listed.add(holder);
+      for (const child of subfolders(holder)) if (basename(child) !== "node_modules") add(child);
+    }
     if (around.size > MOST_LOOKED_AT) break;
   }
 
   const marked: MarkedFolder[] = [];
   for (const folder of [...around.values()].slice(0, MOST_LOOKED_AT)) {
-    const marker = await readMarker(folder);
-    if (marker) marked.push({ folder: await realFolder(folder), marker });
+    await breathe();
+    const marker = readMarker(folder);
+    if (marker) marked.push({ folder: realFolder(folder), marker });
   }
   return marked;
-}
-
-async function childFolders(folder: string): Promise<string[]> {
-  const entries = await readdir(folder, { withFileTypes: true }).catch(() => []);
-  return entries
-    .filter((entry) => entry.isDirectory() && !entry.name.startsWith(".") && entry.name !== "node_modules")
-    .map((entry) => join(folder, entry.name));
 }

@@ -1,7 +1,7 @@
-import { existsSync, realpath, statSync } from "node:fs";
+import { existsSync, readdirSync, realpathSync, type Stats, statSync } from "node:fs";
+import { stat } from "node:fs/promises";
 import { homedir } from "node:os";
-import { dirname, isAbsolute, join, resolve, sep } from "node:path";
-import { promisify } from "node:util";
+import { dirname, isAbsolute, join, parse, resolve, sep } from "node:path";
 
 const UNSAFE_IN_TERMINAL = ['"', "%", "!", "^", "&", "|", "<", ">", "`", "$", ";"];
 
@@ -22,11 +22,23 @@ export function folderProblem(path: string): string | null {
   return found.isDirectory() ? null : "That path is a file, not a folder.";
 }
 
-function safeStat(path: string) {
+/** What the system says of the path; null when there is nothing or it may not be asked. */
+export function safeStat(path: string): Stats | null {
   try {
-    return statSync(path);
+    return statSync(path, { throwIfNoEntry: false }) ?? null;
   } catch {
     return null;
+  }
+}
+
+/** The folders in a folder, without links and hidden ones. */
+export function subfolders(folder: string): string[] {
+  try {
+    return readdirSync(folder, { withFileTypes: true })
+      .filter((entry) => entry.isDirectory() && !entry.name.startsWith("."))
+      .map(({ name }) => join(folder, name));
+  } catch {
+    return [];
   }
 }
 
@@ -50,9 +62,27 @@ export function keyOf(folder: string): string {
   return path.endsWith(sep) ? path.slice(0, -1) : path;
 }
 
+/** Whether the folder with the first key lies inside the one with the second. */
+export const inside = (key: string, outer: string) => key.startsWith(outer) && key[outer.length] === sep;
+
 /**
- * The folder with its links resolved; itself when it can't be. The version in node:fs/promises would also turn the
- * letter of a network drive into an address, which no terminal can work in.
+ * The folder with its links resolved; itself when it can't be. `realpathSync.native` would also turn the letter of a
+ * network drive into an address, in which no terminal can work.
  */
-export const realFolder = (folder: string): Promise<string> =>
-  promisify(realpath)(folder).catch(() => resolve(folder));
+export function realFolder(folder: string): string {
+  try {
+    return realpathSync(folder);
+  } catch {
+    return resolve(folder);
+  }
+}
+
+/**
+ * The absolute folders without those on drives and shares that don't answer. A network drive that is away takes half
+ * a minute to say so: asked in this way first, it keeps only the caller waiting and not the whole server.
+ */
+export async function withinReach(folders: readonly string[]): Promise<string[]> {
+  const roots = new Set(folders.map((folder) => parse(folder).root));
+  for (const root of roots) if (!(await stat(root).catch(() => null))) roots.delete(root);
+  return folders.filter((folder) => roots.has(parse(folder).root));
+}

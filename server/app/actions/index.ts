@@ -2,6 +2,7 @@ import * as agents from "./agents.ts";
 import * as areas from "./areas.ts";
 import * as data from "./data.ts";
 import * as events from "./events.ts";
+import * as folders from "./folders.ts";
 import * as projects from "./projects.ts";
 import * as settings from "./settings.ts";
 import * as tasks from "./tasks.ts";
@@ -16,4 +17,13 @@ import * as tasks from "./tasks.ts";
  * An answer given through `refreshAndAnswer` makes the page read its data again; one with `redirect` opens that
  * page instead.
  */
-export const plannerActions = { ...tasks, ...events, ...areas, ...projects, ...settings, ...data, ...agents };
+export const plannerActions = {
+  ...tasks,
+  ...events,
+  ...areas,
+  ...projects,
+  ...settings,
+  ...data,
+  ...agents,
+  ...folders,
+};

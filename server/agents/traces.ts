@@ -1,0 +1,178 @@
+import { closeSync, openSync, readdirSync, readFileSync, readSync } from "node:fs";
+import { homedir, tmpdir } from "node:os";
+import { dirname, join, parse, resolve } from "node:path";
+import { dataDir } from "../device/data-dir.ts";
+import { inside, keyOf, safeStat, subfolders } from "../device/folders.ts";
+import { mainCheckout } from "../device/repository.ts";
+import { readJson, recordOf } from "../domain/json.ts";
+import type { Harness } from "../domain/types.ts";
+import { breathe } from "./pace.ts";
+import {
+  claudeAppDir,
+  claudeConfigFile,
+  claudeTranscripts,
+  codexConfigFile,
+  codexDir,
+  roamingDir,
+} from "./places.ts";
+
+/** A sign that an agent worked in a folder: when (0 if unknown), and what its app calls the folder. */
+export type WorkTrace = { folder: string; source: Harness; at: number; name?: string };
+
+/** What the agents on this computer remember of their work. */
+export async function workTraces(): Promise<WorkTrace[]> {
+  return [
+    ...codexAppProjects(),
+    ...(await claudeAppSessions()),
+    ...(await claudeProjects()),
+    ...codexProjects(),
+    ...(await codexTranscripts()),
+  ];
+}
+
+function codexAppProjects(): WorkTrace[] {
+  const state = recordIn(join(codexDir(), ".codex-global-state.json"));
+  return Object.values(recordOf(state?.["local-projects"]) ?? {}).flatMap((value) => {
+    const { rootPaths, updatedAt, name } = recordOf(value) ?? {};
+    const folder = Array.isArray(rootPaths) ? rootPaths[0] : null;
+    return traceOf(folder, "codex-app", timeOf(updatedAt), name);
+  });
+}
+
+async function claudeAppSessions(): Promise<WorkTrace[]> {
+  const traces: WorkTrace[] = [];
+  for (const file of await filesBelow(join(claudeAppDir(), "claude-code-sessions"), 2, /^local_.*\.json$/)) {
+    await breathe();
+    const { originCwd, cwd, lastActivityAt, createdAt } = recordIn(file) ?? {};
+    traces.push(...traceOf(originCwd || cwd, "claude-app", timeOf(lastActivityAt) || timeOf(createdAt)));
+  }
+  return traces;
+}
+
+async function claudeProjects(): Promise<WorkTrace[]> {
+  const traces: WorkTrace[] = [];
+  for (const folder of Object.keys(recordOf(recordIn(claudeConfigFile())?.projects) ?? {})) {
+    const transcripts = join(claudeTranscripts(), folder.replace(/[^a-zA-Z0-9]/g, "-"));
+    const times = (await filesBelow(transcripts, 0, /\.jsonl$/)).map(changedAt);
+    traces.push({ folder, source: "claude-cli", at: Math.max(0, ...times) });
+  }
+  return traces;
+}
+
+function codexProjects(): WorkTrace[] {
+  const headers = /^\[projects\.(?:'([^']*)'|("(?:[^"\\]|\\.)*"))\]/gm;
+  return [...(textOf(codexConfigFile()) ?? "").matchAll(headers)].flatMap(([, plain, quoted]) =>
+    traceOf(plain ?? readJson(quoted), "codex-cli", 0),
+  );
+}
+
+async function codexTranscripts(): Promise<WorkTrace[]> {
+  const traces: WorkTrace[] = [];
+  for (const file of await filesBelow(join(codexDir(), "sessions"), 3, /^rollout-.*\.jsonl$/)) {
+    await breathe();
+    const start = startOf(file);
+    // Nobody sat in front of these: another program ran them.
+    if (/"source":(?:"exec"|\{)/.test(start)) continue;
+    const folder = readJson(/"cwd":("(?:[^"\\]|\\.)*")/.exec(start)?.[1]);
+    const source = start.includes('"originator":"Codex Desktop"') ? "codex-app" : "codex-cli";
+    traces.push(...traceOf(folder, source, changedAt(file)));
+  }
+  return traces;
+}
+
+function traceOf(folder: unknown, source: Harness, at: number, name?: unknown): WorkTrace[] {
+  if (typeof folder !== "string") return [];
+  return [{ folder, source, at, ...(typeof name === "string" && { name }) }];
+}
+
+function timeOf(value: unknown): number {
+  const time = typeof value === "string" ? Date.parse(value) : value;
+  return Number.isFinite(time) ? (time as number) : 0;
+}
+
+const changedAt = (file: string) => safeStat(file)?.mtime.getTime() ?? 0;
+
+function textOf(file: string): string | null {
+  try {
+    return readFileSync(file, "utf8");
+  } catch {
+    return null;
+  }
+}
+
+const recordIn = (file: string) => recordOf(readJson(textOf(file)));
+
+/** The files of that name so many levels below the folder. */
+async function filesBelow(folder: string, levels: number, name: RegExp): Promise<string[]> {
+  await breathe();
+  if (levels > 0) {
+    const files: string[] = [];
+    for (const child of subfolders(folder)) files.push(...(await filesBelow(child, levels - 1, name)));
+    return files;
+  }
+  try {
+    const names = readdirSync(folder).filter((file) => name.test(file));
+    return names.map((file) => join(folder, file));
+  } catch {
+    return [];
+  }
+}
+
+/** The first part of a transcript, however long it is. */
+function startOf(file: string): string {
+  const start = Buffer.alloc(4096);
+  try {
+    const opened = openSync(file, "r");
+    try {
+      return start.toString("utf8", 0, readSync(opened, start, 0, start.length, 0));
+    } finally {
+      closeSync(opened);
+    }
+  } catch {
+    return "";
+  }
+}
+
+/**
+ * The folder that work in this one belongs to: the main working copy of its repository, never a worktree that an
+ * agent made; without a repository the folder itself.
+ */
+export function workRoot(folder: string): string {
+  const start = resolve(
+    /^(.*?[\\/])\.(?:claude|codex)[\\/]worktrees(?:[\\/]|$)/i.exec(folder)?.[1] ?? folder,
+  );
+  const home = keyOf(homedir());
+  let looked = start;
+  for (let left = 12; left > 0 && looked !== dirname(looked); left--) {
+    if (safeStat(join(looked, ".git"))) return mainCheckout(looked);
+    looked = dirname(looked);
+    if (keyOf(looked) === home) break;
+  }
+  return start;
+}
+
+/** Whether the folder holds a bit of everything, or what programs keep for themselves: no project of anybody. */
+export function ignoredFolder(folder: string): boolean {
+  const key = keyOf(folder);
+  const home = homedir();
+  const broad = [
+    home,
+    join(home, "Documents"),
+    join(home, "Desktop"),
+    join(home, "Downloads"),
+    parse(resolve(folder)).root,
+  ];
+  const own = [
+    tmpdir(),
+    join(home, ".claude"),
+    join(home, ".codex"),
+    join(home, "Documents", "Codex"),
+    join(dataDir(), "workspaces"),
+    join(roamingDir(), "Ombrisk", "data", "workspaces"),
+  ];
+  return (
+    broad.some((one) => key === keyOf(one)) ||
+    own.some((one) => key === keyOf(one) || inside(key, keyOf(one))) ||
+    /[\\/]claude[\\/]scratch-workspaces[\\/]/i.test(folder)
+  );
+}
