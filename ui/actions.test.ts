@@ -13,14 +13,28 @@ test("saves of one record arrive in the order they were made, and other records 
     actions.updateTaskAction(7, { title: "Second" }),
     actions.deleteTaskAction(7),
     actions.updateTaskAction(8, { title: "Other" }),
+    actions.toggleSubtaskAction(7, true),
   ];
-  const first = ['updateTaskAction[7,{"title":"First"}]', 'updateTaskAction[8,{"title":"Other"}]'];
+  const first = [
+    'updateTaskAction[7,{"title":"First"}]',
+    'updateTaskAction[8,{"title":"Other"}]',
+    "toggleSubtaskAction[7,true]",
+  ];
   expect(sent).toEqual(first);
 
   // A failed save holds back the next one no longer than a good one.
   answers[0]!(Response.json({ error: "Out of space" }, { status: 500 }));
   await expect(saves[0]).rejects.toThrow("Out of space");
   await vi.waitFor(() => expect(sent).toEqual([...first, 'updateTaskAction[7,{"title":"Second"}]']));
-  answers[2]!(Response.json({ ok: true }));
+  answers[3]!(Response.json({ ok: true }));
   await vi.waitFor(() => expect(sent.at(-1)).toBe("deleteTaskAction[7]"));
+
+  // An agent that is started reads all that was changed before, and what comes later doesn't wait for it.
+  const { startSessionAction } = actions as unknown as Record<string, (taskId: number) => Promise<unknown>>;
+  startSessionAction!(8);
+  expect(sent.at(-1)).toBe("deleteTaskAction[7]");
+  for (const answer of answers) answer(Response.json({ ok: true }));
+  await vi.waitFor(() => expect(sent.at(-1)).toBe("startSessionAction[8]"));
+  actions.updateTaskAction(8, { title: "Later" });
+  expect(sent.at(-1)).toBe('updateTaskAction[8,{"title":"Later"}]');
 });

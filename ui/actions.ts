@@ -14,16 +14,37 @@ type Caller = {
 export const actions = new Proxy({} as Caller, {
   get:
     (_, name) =>
-    (...given: unknown[]) =>
-      inTurn(isId(given[0]) ? given[0] : name, () => call(String(name), given)),
+    (...given: unknown[]) => {
+      const send = () => call(String(name), given);
+      return STARTS_AGENT.test(String(name))
+        ? afterAll(send)
+        : inTurn(recordOf(String(name), given[0]), send);
+    },
 });
 
-const isId = (value: unknown) => typeof value === "number" || typeof value === "string";
+/** An agent reads what was changed before it starts. */
+const STARTS_AGENT = /^(start|resume|reopen)Session|^requestChanges/;
+
+/** What the first argument of a call is the id of, by the call's name. */
+const KINDS: [name: RegExp, kind: string][] = [
+  [/^(toggle|delete)Subtask/, "sub-task"],
+  [/Task/i, "task"],
+  [/Edge/, "edge"],
+  [/Event/, "activity"],
+  [/Area/, "area"],
+  [/Project|CodexEnv/, "project"],
+  [/Session/, "session"],
+];
+
+function recordOf(name: string, id: unknown): string {
+  const isId = typeof id === "number" || typeof id === "string";
+  return isId ? `${KINDS.find(([form]) => form.test(name))?.[1] ?? name} ${id}` : name;
+}
 
 /** The last call about each record, until it is answered. */
-const unanswered = new Map<unknown, Promise<unknown>>();
+const unanswered = new Map<string, Promise<unknown>>();
 
-/** An answer may take long, a session's start above all. A call that waited so long arrives later all the same. */
+/** An answer may take long. A call that waited so long arrives later all the same. */
 const LONGEST_TURN = 3_000;
 
 /** Settles when the page is about to go: nothing can wait then. */
@@ -43,13 +64,20 @@ function nextLeave(): Promise<void> {
   });
 }
 
+const longEnough = () => new Promise((over) => setTimeout(over, LONGEST_TURN));
+
+/** Waits for every call before it and holds none back: a start may take long. */
+function afterAll(send: () => Promise<unknown>): Promise<unknown> {
+  if (unanswered.size === 0) return send();
+  return Promise.race([Promise.allSettled(unanswered.values()), longEnough(), leaving]).then(send);
+}
+
 /**
  * Calls about one record go one after another: the browser sends side by side, and the first of two quick saves
  * could arrive last and be what is kept.
  */
-function inTurn(record: unknown, send: () => Promise<unknown>): Promise<unknown> {
+function inTurn(record: string, send: () => Promise<unknown>): Promise<unknown> {
   const before = unanswered.get(record);
-  const longEnough = () => new Promise((over) => setTimeout(over, LONGEST_TURN));
   const answer = before ? Promise.race([before, longEnough(), leaving]).then(send, send) : send();
   unanswered.set(record, answer);
   const forget = () => {

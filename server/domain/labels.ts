@@ -21,6 +21,9 @@ export const PRIORITY_LABEL: Record<Priority, string> = {
   4: "Low",
 };
 
+/** Sorts the most urgent first and what has no priority last. */
+export const urgencyOf = ({ priority }: Pick<Task, "priority">): number => priority || 5;
+
 export function taskHref(task: Pick<Task, "key" | "areaId" | "projectId">): string {
   if (task.projectId) return `/project/${task.projectId}?task=${task.key}`;
   if (task.areaId) return `/area/${task.areaId}?task=${task.key}`;

@@ -14,6 +14,12 @@ export function orderByIds<Id, Row extends { id: Id }>(rows: readonly Row[], ids
   return [...named, ...left.values()];
 }
 
+/** The rows that aren't in their place yet, each with its new one, counted from 1. */
+export function newPlaces<Row>(order: readonly Row[], placeOf: (row: Row) => number) {
+  const places = order.map((row, index) => ({ row, place: index + 1 }));
+  return places.filter(({ row, place }) => placeOf(row) !== place);
+}
+
 /** The project with all those that it starts after, directly or through others. */
 export function withEarlierProjects(
   projects: readonly Pick<Project, "id" | "afterProjectId">[],

@@ -1,4 +1,5 @@
 import { addDaysStr, dateOnly, hhmm, minutesOf, timeOf, toDateStr, workDayOf } from "./dates.ts";
+import { urgencyOf } from "./labels.ts";
 import type { EventOccurrence, Session, Settings, Task } from "./types.ts";
 
 /** A suggested stretch of focus time: the review of a finished agent session, or the user's own work. */
@@ -202,7 +203,7 @@ function byUrgency(tasks: Task[], today: string): Task[] {
         due < today ? 0 : 1,
         due,
         task.plannedDate ?? never,
-        task.priority || 5,
+        urgencyOf(task),
         String(task.id).padStart(6, "0"),
       ];
       return { task, key: fields.join("|") };

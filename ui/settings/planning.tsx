@@ -1,8 +1,7 @@
 "use client";
 
-import { useRef } from "react";
 import { parseTime } from "../../server/domain/dates.ts";
-import type { ActionResult, Settings } from "../../server/domain/types.ts";
+import type { Settings } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction, useOptimisticList } from "../shell/action.ts";
 import { useDraft } from "../shell/kept-text.ts";
@@ -76,16 +75,12 @@ function WorkDays({ stored }: { stored: number[] }) {
   const { run } = useAction();
   // A quick second press builds on the days as they were last sent.
   const [days, show] = useOptimisticList(stored, sent);
-  const sending = useRef<Promise<ActionResult>>(null);
 
   function press(day: number) {
     const workDays = withDay(days, day);
     run(() => {
       show(workDays);
-      // Each list replaces the one before, so they have to arrive in order.
-      const send = () => actions.updateSettingsAction({ workDays });
-      sending.current = sending.current ? sending.current.then(send, send) : send();
-      return sending.current;
+      return actions.updateSettingsAction({ workDays });
     }, "Saved");
   }
 

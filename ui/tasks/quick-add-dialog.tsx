@@ -14,8 +14,6 @@ import { AgentChoices } from "./quick-add-agent.tsx";
 import {
   type Choices,
   type Draft,
-  inArea,
-  inProject,
   projectNamed,
   summaryOf,
   takenBack,
@@ -24,6 +22,7 @@ import {
   valuesOf,
 } from "./quick-add-values.ts";
 import { priorityItems, projectItems, statusItems } from "./task-choices.tsx";
+import { inArea, inProject } from "./task-fields.ts";
 import { TitleLine } from "./title-line.tsx";
 
 type QuickAddDialogProps = {

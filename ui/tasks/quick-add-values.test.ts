@@ -7,7 +7,6 @@ import {
   activityOf,
   type Choices,
   defaultsOfPage,
-  inArea,
   newDraft,
   piecesOf,
   projectNamed,
@@ -17,6 +16,7 @@ import {
   type Values,
   valuesOf,
 } from "./quick-add-values.ts";
+import { inArea } from "./task-fields.ts";
 
 const NOW = new Date("2025-03-12T09:20"); // Wednesday
 const PROJECTS = [

@@ -162,13 +162,6 @@ function itemsOf(text: string): string[] {
     .filter(Boolean);
 }
 
-/** A project of another area is left; with none, a project that is typed later doesn't count either. */
-export const inArea = (areaId: string | null, project: Project | undefined): Choices =>
-  project && project.areaId === areaId ? { areaId } : { areaId, projectId: null };
-
-export const inProject = (project: Project | undefined): Choices =>
-  project ? { projectId: project.id, areaId: project.areaId } : { projectId: null };
-
 export const taskOf = (values: Values, description: string) => ({
   title: values.title,
   description,

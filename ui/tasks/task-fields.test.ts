@@ -39,8 +39,8 @@ test("a choice takes back what no longer goes with it", () => {
   const project = { id: "garden", areaId: "home", agent: "claude" } as Project;
   expect(inArea("work", project)).toEqual({ areaId: "work", projectId: null });
   expect(inArea("home", project)).toEqual({ areaId: "home" });
-  expect(inProject(project)).toEqual({ projectId: "garden", areaId: "home", modelSettings: null });
-  expect(inProject(undefined)).toEqual({ projectId: null, modelSettings: null });
+  expect(inProject(project)).toEqual({ projectId: "garden", areaId: "home" });
+  expect(inProject(undefined)).toEqual({ projectId: null });
   expect(doneBy("human", { agent: "claude" } as Task, project)).toEqual({
     agent: "human",
     modelSettings: null,

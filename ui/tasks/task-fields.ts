@@ -45,16 +45,11 @@ export const withStart = (start: string | null): Changes => ({
 });
 
 /** A task leaves a project that lies in another area. */
-export function inArea(areaId: string | null, project: Project | undefined): Changes {
-  return project && project.areaId !== areaId ? { areaId, projectId: null } : { areaId };
-}
+export const inArea = (areaId: string | null, project: Project | undefined) =>
+  project?.areaId === areaId ? { areaId } : { areaId, projectId: null };
 
-/** Models are chosen for the project's agent and computer. */
-export function inProject(project: Project | undefined): Changes {
-  return project
-    ? { projectId: project.id, areaId: project.areaId, modelSettings: null }
-    : { projectId: null, modelSettings: null };
-}
+export const inProject = (project: Project | undefined) =>
+  project ? { projectId: project.id, areaId: project.areaId } : { projectId: null };
 
 export function doneBy(agent: Doer | null, task: Task, project: Project | undefined): Changes {
   const stays = agentOf({ agent }, project?.agent) === agentOf(task, project?.agent);

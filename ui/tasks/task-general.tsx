@@ -118,7 +118,10 @@ export function GeneralFields({ task, ctx, action }: PartProps) {
             icon={<Icon name="layers" size={14} />}
             unset={!project}
             items={projectItems(projects, t)}
-            onChoose={(id) => save(inProject(projects.find((chosen) => chosen.id === id)))}
+            onChoose={(id) => {
+              // Models are chosen for the project's agent and computer.
+              save({ ...inProject(projects.find((chosen) => chosen.id === id)), modelSettings: null });
+            }}
           >
             {project?.name ?? t("Add to project")}
           </Choice>

@@ -1,6 +1,6 @@
 import { areaPictureProblem } from "../../domain/areas.ts";
 import { areaIconOf, isAreaIcon } from "../../domain/icons.ts";
-import { orderByIds } from "../../domain/order.ts";
+import { newPlaces, orderByIds } from "../../domain/order.ts";
 import type { ActionResult } from "../../domain/types.ts";
 import type { AreaInput, AreaPatch } from "../../store/contract.ts";
 import { store } from "../../store/facade.ts";
@@ -51,7 +51,7 @@ export async function reorderAreasAction(areaIds: string[]): Promise<ActionResul
   if (!areTexts(areaIds)) return refuse("That isn't a list of areas.");
   const order = orderByIds(await store.listAreas(), areaIds);
   await Promise.all(
-    order.map(({ id, sort }, index) => sort !== index + 1 && store.updateArea(id, { sort: index + 1 })),
+    newPlaces(order, ({ sort }) => sort).map(({ row, place }) => store.updateArea(row.id, { sort: place })),
   );
   return refreshAndAnswer();
 }

@@ -4,7 +4,7 @@ import { folderProblem } from "../../device/folders.ts";
 import { MODE } from "../../device/mode.ts";
 import { codexEnvProblem } from "../../domain/agents.ts";
 import { isDay } from "../../domain/dates.ts";
-import { orderByIds } from "../../domain/order.ts";
+import { newPlaces, orderByIds } from "../../domain/order.ts";
 import type { ActionResult, Project } from "../../domain/types.ts";
 import type { ProjectInput, ProjectPatch } from "../../store/contract.ts";
 import { store } from "../../store/facade.ts";
@@ -75,8 +75,8 @@ export async function moveProjectsAction(
   }
   try {
     for (const project of moving) if (project.areaId !== areaId) await saveProject(project.id, { areaId });
-    for (const [index, { id, sort }] of orderByIds(projects, order).entries()) {
-      if (sort !== index + 1) await store.updateProject(id, { sort: index + 1 });
+    for (const { row, place } of newPlaces(orderByIds(projects, order), ({ sort }) => sort)) {
+      await store.updateProject(row.id, { sort: place });
     }
   } catch (failure) {
     // Some of them may have moved.
@@ -93,7 +93,9 @@ export async function reorderProjectsAction(projectIds: string[]): Promise<Actio
   if (!areTexts(projectIds)) return refuse("That isn't a list of projects.");
   const order = orderByIds<string, Project>(await store.listProjects(), projectIds);
   await Promise.all(
-    order.map(({ id, sort }, index) => sort !== index + 1 && store.updateProject(id, { sort: index + 1 })),
+    newPlaces(order, ({ sort }) => sort).map(({ row, place }) =>
+      store.updateProject(row.id, { sort: place }),
+    ),
   );
   return refreshAndAnswer();
 }

@@ -1,4 +1,5 @@
 import { parseLocal, toDateStr } from "../../domain/dates.ts";
+import { urgencyOf } from "../../domain/labels.ts";
 import type { Task, TaskStatus } from "../../domain/types.ts";
 
 /* What the pages that show the plan in time share. */
@@ -22,7 +23,7 @@ const STATUS_ORDER: TaskStatus[] = ["progress", "review", "todo", "backlog", "do
 export function byReadiness(one: Task, other: Task): number {
   return (
     STATUS_ORDER.indexOf(one.status) - STATUS_ORDER.indexOf(other.status) ||
-    (one.priority || 5) - (other.priority || 5) ||
+    urgencyOf(one) - urgencyOf(other) ||
     one.sortOrder - other.sortOrder ||
     one.id - other.id
   );

@@ -1,7 +1,7 @@
 import type { TaskGroup } from "../../../ui/tasks/task-groups.ts";
 import { isOpenTask } from "../../domain/counts.ts";
 import { dateOnly } from "../../domain/dates.ts";
-import { STATUS_LABEL } from "../../domain/labels.ts";
+import { STATUS_LABEL, urgencyOf } from "../../domain/labels.ts";
 import type { Project, Task, TaskStatus } from "../../domain/types.ts";
 
 /* Which tasks the list pages show, and under which heads. */
@@ -14,7 +14,7 @@ const doneLast = (one: Task, other: Task) => Number(one.status === "done") - Num
 function byUrgency(one: Task, other: Task): number {
   return (
     doneLast(one, other) ||
-    (one.priority || 5) - (other.priority || 5) ||
+    urgencyOf(one) - urgencyOf(other) ||
     byText(one.dueDate ?? "", other.dueDate ?? "")
   );
 }
@@ -29,7 +29,7 @@ export function groupByStatus(tasks: readonly Task[]): TaskGroup[] {
     name: STATUS_LABEL[status],
     tasks: groups
       .get(status)!
-      .sort((one, other) => (one.priority || 5) - (other.priority || 5) || one.sortOrder - other.sortOrder),
+      .sort((one, other) => urgencyOf(one) - urgencyOf(other) || one.sortOrder - other.sortOrder),
   }));
 }
 

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { newPlaces } from "../../domain/order.ts";
 import type { Task } from "../../domain/types.ts";
 import { edgeWouldLoop } from "../../plan/loops.ts";
 import { nextReadyTask } from "../../plan/planning.ts";
@@ -24,8 +25,8 @@ export const reorderTasks = defineTool({
       (key) => byKey.get(key.trim().toUpperCase()) ?? refuse(`${key} is not a task in ${project.name}.`),
     );
     const ordered = [...new Set([...first, ...tasks])];
-    for (const [index, task] of ordered.entries()) {
-      if (task.sortOrder !== index + 1) await store.updateTask(task.id, { sortOrder: index + 1 });
+    for (const { row, place } of newPlaces(ordered, ({ sortOrder }) => sortOrder)) {
+      await store.updateTask(row.id, { sortOrder: place });
     }
     const lines = ordered.map(({ key, title }, index) => `${index + 1}. ${key} · ${title}`);
     return [`New order in ${project.name}:`, ...lines].join("\n");

@@ -7,7 +7,7 @@ import type { AreaInput, AreaPatch } from "../contract.ts";
 import { db, tx } from "../db.ts";
 import { pictureHash } from "../picture-hash.ts";
 import { pickColumns, slugId, updateRow } from "./core.ts";
-import { keptAreas } from "./plan.ts";
+import { keptAreas } from "./plan-cache.ts";
 import { listProjects } from "./projects.ts";
 
 export function listAreas(): Area[] {

@@ -8,7 +8,7 @@ import type { Project } from "../../domain/types.ts";
 import type { ProjectInput, ProjectPatch } from "../contract.ts";
 import { db, tx } from "../db.ts";
 import { pickColumns, slugId, updateRow } from "./core.ts";
-import { keptProjects } from "./plan.ts";
+import { keptProjects } from "./plan-cache.ts";
 
 export function listProjects(): Project[] {
   return [...keptProjects(readProjects)];

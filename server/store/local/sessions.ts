@@ -8,7 +8,7 @@ import type { AskFilter, AskInput, SessionFilter, SessionInput, SessionPatch } f
 import { db } from "../db.ts";
 import type { Value } from "../sqlite.ts";
 import { IN_LIST, pickColumns, updateRow } from "./core.ts";
-import { frozen, keptEventIds, keptSessions } from "./plan.ts";
+import { frozen, keptEventIds, keptSessions } from "./plan-cache.ts";
 
 type SessionRow = Omit<Session, "deviceId" | "usage"> & { usage: string | null };
 

@@ -15,7 +15,7 @@ import type { TaskFilter, TaskInput, TaskPatch } from "../contract.ts";
 import { db } from "../db.ts";
 import { listAreas } from "./areas.ts";
 import { IN_LIST, pickColumns, updateRow } from "./core.ts";
-import { frozen, keptEdges, keptTasks } from "./plan.ts";
+import { frozen, keptEdges, keptTasks } from "./plan-cache.ts";
 import { getProject } from "./projects.ts";
 
 export function listTasks({ areaId, projectId }: TaskFilter = {}): Task[] {

@@ -1,4 +1,5 @@
 import { dateOnly, timeOf } from "../../../server/domain/dates.ts";
+import { urgencyOf } from "../../../server/domain/labels.ts";
 import type { EventOccurrence, Project, Task } from "../../../server/domain/types.ts";
 import { isOverdue } from "../task-look.ts";
 
@@ -46,7 +47,7 @@ export function chipsByDay(
       if (day) add(day, { kind: "done", task, filter: dueDay ? "due" : "plan", sort: task.key });
       continue;
     }
-    const urgency = String(task.priority || 5);
+    const urgency = String(urgencyOf(task));
     if (dueDay) {
       const time = timeOf(dueDate);
       const sort = `${time ?? "24:00"}|${urgency}`;

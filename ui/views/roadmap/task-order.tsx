@@ -1,5 +1,5 @@
 import Link from "next/link";
-import { memo, type ReactNode, useRef } from "react";
+import { memo, type ReactNode } from "react";
 import type { RoadmapItem } from "../../../server/app/data/roadmap.ts";
 import { orderByIds } from "../../../server/domain/order.ts";
 import type { TaskState } from "../../../server/domain/task-states.ts";
@@ -78,7 +78,6 @@ const inOrder = (items: RoadmapItem[], ids: number[]) =>
 function useTaskOrder(stored: RoadmapItem[]) {
   const { run } = useAction();
   const [items, show] = useOptimisticList(stored, inOrder);
-  const saved = useRef<Promise<unknown>>(Promise.resolve());
 
   function move(index: number, step: -1 | 1) {
     const ids = items.map(({ task }) => task.id);
@@ -88,10 +87,7 @@ function useTaskOrder(stored: RoadmapItem[]) {
     ids[index + step] = task;
     run(() => {
       show(ids);
-      // Each order is saved after the one before it: side by side they would mix.
-      const save = () => actions.reorderTasksAction(ids);
-      saved.current = saved.current.then(save, save);
-      return saved.current;
+      return actions.reorderTasksAction(ids);
     });
   }
   return [items, move] as const;

@@ -1,4 +1,5 @@
 import { addDaysStr, dateOnly, dayDiff, timeOf } from "../../../server/domain/dates.ts";
+import { urgencyOf } from "../../../server/domain/labels.ts";
 import type { ProjectTarget } from "../../../server/domain/project-targets.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { EventOccurrence, Task } from "../../../server/domain/types.ts";
@@ -10,10 +11,9 @@ export type Filter = "all" | "due";
 
 export type DayGroup = { day: string; targets: ProjectTarget[]; tasks: Task[]; events: EventOccurrence[] };
 
-const urgency = ({ priority }: Task) => priority || 5;
 const dueTime = ({ dueDate }: Task) => timeOf(dueDate) ?? "24:00";
 const byDueTime = (one: Task, other: Task) =>
-  dueTime(one).localeCompare(dueTime(other)) || urgency(one) - urgency(other);
+  dueTime(one).localeCompare(dueTime(other)) || urgencyOf(one) - urgencyOf(other);
 
 type Upcoming = { today: string; tasks: Task[]; events: EventOccurrence[]; targets: ProjectTarget[] };
 
@@ -30,7 +30,7 @@ export function dayGroups({ today, tasks, events, targets }: Upcoming, filter: F
     return {
       day,
       targets: targets.filter(({ targetDate }) => targetDate === day),
-      tasks: [...dueTasks, ...plannedOnly.toSorted((one, other) => urgency(one) - urgency(other))],
+      tasks: [...dueTasks, ...plannedOnly.toSorted((one, other) => urgencyOf(one) - urgencyOf(other))],
       events: starting.get(day) ?? [],
     };
   }).filter((group) => group.targets.length + group.tasks.length + group.events.length > 0);
