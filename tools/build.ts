@@ -1,18 +1,22 @@
 import { createHash } from "node:crypto";
-import { globSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join, relative } from "node:path";
 import { runPackage } from "./packages.ts";
 
 const root = join(import.meta.dirname, "..");
-const stamp = join(root, "server/.next/sources.sha256");
+const built = join(root, "server/.next");
+const stamp = join(built, "sources.sha256");
 
 /** `npm run build`: builds the server's pages, changed or not. */
 export default async function build() {
   const sources = sourcesDigest();
   rmSync(stamp, { force: true });
   console.log("Building the pages.");
-  const { succeeded, output } = await runPackage(["next/dist/bin/next", "build", "server"], {
+  mkdirSync(built, { recursive: true });
+  const { succeeded, output } = await runPackage(["next/dist/bin/next", "build", join(root, "server")], {
     quiet: true,
+    // On a build server the framework leaves a folder where it was started.
+    cwd: built,
     env: { NODE_ENV: "production", NEXT_TELEMETRY_DISABLED: "1" },
   });
   if (!succeeded) {

@@ -9,10 +9,14 @@ type Outcome = { succeeded: boolean; output: string };
 /** Runs a program of an installed package, given by its file in `node_modules`. With `quiet` it prints nothing. */
 export async function runPackage(
   [program, ...args]: string[],
-  { quiet = false, env = {} }: { quiet?: boolean; env?: Record<string, string> } = {},
+  {
+    quiet = false,
+    cwd = root,
+    env = {},
+  }: { quiet?: boolean; cwd?: string; env?: Record<string, string> } = {},
 ): Promise<Outcome> {
   const child = spawn(process.execPath, [join(root, "node_modules", program!), ...args], {
-    cwd: root,
+    cwd,
     stdio: quiet ? ["ignore", "pipe", "pipe"] : "inherit",
     env: { ...process.env, ...env },
   });
