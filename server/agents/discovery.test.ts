@@ -1,6 +1,5 @@
-import { mkdirSync, mkdtempSync, realpathSync, utimesSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { dirname, join, relative } from "node:path";
+import { mkdirSync, utimesSync } from "node:fs";
+import { relative } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { setAreaFolder, setProjectFolder } from "../device/config.ts";
 import type { AreaCandidate, FolderCandidate } from "../domain/found-work.ts";
@@ -8,31 +7,21 @@ import type { Project } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
 import { findWork } from "./discovery.ts";
+import { newHome } from "./home.testing.ts";
 import { repositoryFinder } from "./repositories.ts";
 
 const DAY = 24 * 60 * 60 * 1000;
-const temp = tmpdir();
-let home: string;
+let home: ReturnType<typeof newHome>;
 let worked: Record<string, object>;
 
 beforeEach(() => {
-  home = realpathSync(mkdtempSync(join(temp, "home-")));
+  home = newHome();
   worked = {};
-  // The home folders of tests lie in the temporary folder, which discovery passes over.
-  for (const [name, value] of Object.entries({ HOME: home, USERPROFILE: home, TMPDIR: join(home, "tmp") })) {
-    vi.stubEnv(name, value);
-  }
-  for (const name of ["CODEX_HOME", "CLAUDE_CONFIG_DIR", "APPDATA"]) vi.stubEnv(name, undefined);
-  mkdirSync(join(home, "tmp"));
   freshStart();
 });
 
-const at = (path: string) => join(home, path);
-
-function write(path: string, text: string): void {
-  mkdirSync(dirname(at(path)), { recursive: true });
-  writeFileSync(at(path), text);
-}
+const at = (path: string) => home.at(path);
+const write = (path: string, content: unknown) => home.write(path, content);
 
 /** Repositories, last touched so many days ago. */
 function repos(paths: string[], { daysAgo = 0, url = "" } = {}): void {
@@ -50,14 +39,14 @@ function workIn(paths: string[], { daysAgo = 0, name }: { daysAgo?: number; name
     mkdirSync(at(path), { recursive: true });
     worked[path] = { rootPaths: [at(path)], updatedAt: Date.now() - daysAgo * DAY, name };
   }
-  write(".codex/.codex-global-state.json", JSON.stringify({ "local-projects": worked }));
+  write(".codex/.codex-global-state.json", { "local-projects": worked });
 }
 
 /** What is found, by its place in the home folder. */
 async function found() {
   const { projects, areas } = await findWork();
   const byPlace = <Found extends { folder: string }>(all: Found[]): Record<string, Found> =>
-    Object.fromEntries(all.map((one) => [relative(home, one.folder), one]));
+    Object.fromEntries(all.map((one) => [relative(home.at(""), one.folder), one]));
   return { projects: byPlace<FolderCandidate>(projects), areas: byPlace<AreaCandidate>(areas) };
 }
 
@@ -99,7 +88,7 @@ test("a folder that holds one repository is the project of its name, with what b
   await store.createProject({ name: "Web Shop", areaId: "work" });
   repos(["web-shop/source"], { daysAgo: 200 });
   workIn(["web-shop"], { daysAgo: 3 });
-  write(".claude.json", JSON.stringify({ projects: { [at("web-shop/source/lib")]: {} } }));
+  write(".claude.json", { projects: { [at("web-shop/source/lib")]: {} } });
   mkdirSync(at("web-shop/source/lib"));
   expect((await found()).projects).toEqual({
     "web-shop/source": {
@@ -196,7 +185,7 @@ test("a folder that a marker names is offered to its project, wherever it is and
 test("a scan that has listed its share of folders looks no deeper", async () => {
   repos(["a/one", "b/two", "c"]);
   const groups = async (listings: number) =>
-    (await repositoryFinder(listings)(home)).map(({ folder }) => relative(home, folder));
+    (await repositoryFinder(listings)(home.at(""))).map(({ folder }) => relative(home.at(""), folder));
   expect(await groups(100)).toEqual(["a", "b", "c"]);
   expect(await groups(2)).toEqual(["a", "c"]);
 });

@@ -65,7 +65,7 @@ export function writeMarker(folder: string, kind: "project" | "area", record: Na
   const unfinished = `${path}.tavrenly-${process.pid}-${Date.now()}`;
   try {
     const old = textOf(path);
-    if (old.length > LONGEST) return `${MARKER} there is too big to be Tavrenly's`;
+    if (old.length > LONGEST) return /* translated */ "tavrenly.md there is too big to be Tavrenly's";
     const current = markerIn(old);
     const marker = { project: null, area: null, ...current, [kind]: markable(record) };
     if (isDeepStrictEqual(marker, current)) return null;

@@ -1,26 +1,18 @@
-import { mkdirSync, mkdtempSync, realpathSync, utimesSync, writeFileSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
-import { beforeEach, expect, test, vi } from "vitest";
+import { utimesSync } from "node:fs";
+import { beforeEach, expect, test } from "vitest";
+import { newHome } from "./home.testing.ts";
 import { ignoredFolder, workRoot, workTraces } from "./traces.ts";
 
-const temp = tmpdir();
 const DAY = new Date("2026-03-05T10:00:00Z");
 const LATER = new Date("2026-03-06T10:00:00Z");
-let home: string;
+let home: ReturnType<typeof newHome>;
 
 beforeEach(() => {
-  home = realpathSync(mkdtempSync(join(temp, "home-")));
-  const places = { HOME: home, USERPROFILE: home, TMPDIR: join(home, "tmp"), APPDATA: join(home, "Roaming") };
-  for (const [name, value] of Object.entries(places)) vi.stubEnv(name, value);
-  for (const name of ["CODEX_HOME", "CLAUDE_CONFIG_DIR"]) vi.stubEnv(name, undefined);
+  home = newHome();
 });
 
 function write(path: string, content: unknown, at = DAY): void {
-  const file = join(home, path);
-  mkdirSync(dirname(file), { recursive: true });
-  writeFileSync(file, typeof content === "string" ? content : JSON.stringify(content));
-  utimesSync(file, at, at);
+  utimesSync(home.write(path, content), at, at);
 }
 
 test("what the agents and their apps remember tells where they worked, and damaged files tell nothing", async () => {
@@ -31,18 +23,18 @@ test("what the agents and their apps remember tells where they worked, and damag
       three: { rootPaths: ["/code/undated"], updatedAt: "some day" },
     },
   });
-  write("Roaming/Claude/claude-code-sessions/a/b/local_1.json", {
+  write("AppData/Roaming/Claude/claude-code-sessions/a/b/local_1.json", {
     cwd: "/w/x",
     originCwd: "/code/x",
     createdAt: 5,
   });
-  write("Roaming/Claude/claude-code-sessions/a/b/local_2.json", {
+  write("AppData/Roaming/Claude/claude-code-sessions/a/b/local_2.json", {
     cwd: "/code/y",
     createdAt: 5,
     lastActivityAt: 7,
   });
-  write("Roaming/Claude/claude-code-sessions/a/b/local_3.json", "{");
-  write("Roaming/Claude/claude-code-sessions/a/local_4.json", { cwd: "/code/too-high" });
+  write("AppData/Roaming/Claude/claude-code-sessions/a/b/local_3.json", "{");
+  write("AppData/Roaming/Claude/claude-code-sessions/a/local_4.json", { cwd: "/code/too-high" });
   write(".claude.json", { projects: { "/code/my.app": {}, "/code/new": {} } });
   write(".claude/projects/-code-my-app/1.jsonl", "{}", LATER);
   write(".claude/projects/-code-my-app/2.jsonl", "{}");
@@ -80,15 +72,14 @@ trust_level = "trusted"
 test("work in a worktree or deep in a repository is work on the repository", () => {
   write(".git/HEAD", "the home folder's own, for its settings");
   write("code/app/.git/worktrees/side/commondir", "../..\n");
-  write("code/side/.git", `gitdir: ${join(home, "code/app/.git/worktrees/side")}\n`);
+  write("code/side/.git", `gitdir: ${home.at("code/app/.git/worktrees/side")}\n`);
   const roots = {
     "code/app/src/deep": "code/app",
     "code/app/.claude/worktrees/fix-1/src": "code/app",
     "code/side/src": "code/app",
     "notes/2026": "notes/2026",
   };
-  for (const [folder, root] of Object.entries(roots))
-    expect(workRoot(join(home, folder))).toBe(join(home, root));
+  for (const [folder, root] of Object.entries(roots)) expect(workRoot(home.at(folder))).toBe(home.at(root));
 });
 
 test("folders that hold a bit of everything, or what programs keep for themselves, are nobody's project", () => {
@@ -100,11 +91,11 @@ test("folders that hold a bit of everything, or what programs keep for themselve
     ".claude/worktrees",
     ".codex",
     "Documents/Codex/a",
-    "Roaming/Ombrisk/data/workspaces/dev-1",
+    "AppData/Roaming/Ombrisk/data/workspaces/dev-1",
     "x/claude/scratch-workspaces/1",
   ];
   const offered = ["Documents/shop", "Desktop/shop", "tmp-2", "claude", "claude/scratch"];
-  for (const path of ignored) expect(ignoredFolder(join(home, path)), path).toBe(true);
-  for (const path of offered) expect(ignoredFolder(join(home, path)), path).toBe(false);
+  for (const path of ignored) expect(ignoredFolder(home.at(path)), path).toBe(true);
+  for (const path of offered) expect(ignoredFolder(home.at(path)), path).toBe(false);
   expect(ignoredFolder("/")).toBe(true);
 });
