@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import { delimiter, join } from "node:path";
 
 /**
@@ -8,4 +9,12 @@ export function pathWith(...standIns: ("windows" | "agents")[]): string {
   const path = process.env.PATH ?? "";
   if (process.platform === "win32") return path;
   return [...standIns.map((name) => join(import.meta.dirname, name)), path].join(delimiter);
+}
+
+/** Lets the planner of this process start agents on Linux and macOS too. */
+export function addStandIns(): void {
+  if (process.platform === "win32") return;
+  process.env.PATH = pathWith("windows");
+  if (spawnSync("tmux", ["-V"]).error)
+    console.log("Agent sessions open in tmux, which isn't installed here.");
 }

@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
 import type { Browser, Page } from "playwright-core";
+import { pathWith } from "../platform/path.ts";
 import { type DeviceConfig, newOwnerToken } from "../server/device/config.ts";
 import { launchBrowser } from "../tools/browser.ts";
 import type { actions } from "../ui/actions.ts";
@@ -17,7 +18,7 @@ type AppOptions = {
   device?: Partial<DeviceConfig>;
   /** The folder of an app that has stopped: starts again on its data. */
   folder?: string;
-  /** For the server process, such as a PATH with stand-ins first. */
+  /** For the server process. */
   env?: Record<string, string>;
 };
 
@@ -64,6 +65,8 @@ export async function startApp({
       // Agents keep their configuration in the home folder: a test must not reach that of its developer.
       HOME: home,
       USERPROFILE: home,
+      PATH: pathWith("agents", "windows"),
+      TAVRENLY_STAND_INS: join(folder, "stand-ins"),
       ...env,
     },
   });
@@ -156,7 +159,7 @@ export async function stopApps() {
 function newFolder(device: Partial<DeviceConfig> = {}): string {
   const folder = mkdtempSync(join(tmpdir(), "tavrenly-"));
   folders.add(folder);
-  for (const name of ["data", "home"]) mkdirSync(join(folder, name));
+  for (const name of ["data", "home", "stand-ins"]) mkdirSync(join(folder, name));
   const config = { withoutAccount: true, ownerToken: newOwnerToken(), ...device };
   writeFileSync(join(folder, "data/device.json"), JSON.stringify(config));
   return folder;

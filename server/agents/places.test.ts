@@ -1,34 +1,33 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import * as places from "./places.ts";
-
-const all = () => Object.fromEntries(Object.entries(places).map(([name, place]) => [name, place()]));
+import {
+  claudeAppDir,
+  claudeConfigFile,
+  claudeDir,
+  claudeTranscripts,
+  codexConfigFile,
+  codexDir,
+  localDir,
+  roamingDir,
+} from "./places.ts";
 
 test("the agents' files are found at home, and where the user moved them", () => {
-  for (const name of ["CLAUDE_CONFIG_DIR", "CODEX_HOME", "APPDATA", "LOCALAPPDATA"]) vi.stubEnv(name, "");
   const home = (...path: string[]) => join(homedir(), ...path);
-  expect(all()).toEqual({
-    claudeDir: home(".claude"),
-    claudeConfigFile: home(".claude.json"),
-    claudeTranscripts: home(".claude", "projects"),
-    claudeAppDir: home("AppData", "Roaming", "Claude"),
-    codexDir: home(".codex"),
-    codexConfigFile: home(".codex", "config.toml"),
-    roamingDir: home("AppData", "Roaming"),
-    localDir: home("AppData", "Local"),
-  });
-  for (const name of ["CLAUDE_CONFIG_DIR", "CODEX_HOME", "APPDATA", "LOCALAPPDATA"])
-    vi.stubEnv(name, `/${name}`);
-  expect(all()).toEqual({
-    claudeDir: "/CLAUDE_CONFIG_DIR",
-    claudeConfigFile: "/CLAUDE_CONFIG_DIR/.claude.json",
-    claudeTranscripts: "/CLAUDE_CONFIG_DIR/projects",
-    claudeAppDir: "/APPDATA/Claude",
-    codexDir: "/CODEX_HOME",
-    codexConfigFile: "/CODEX_HOME/config.toml",
-    roamingDir: "/APPDATA",
-    localDir: "/LOCALAPPDATA",
-  });
+  const places: [() => string, atHome: string, moved: string][] = [
+    [claudeDir, home(".claude"), "/CLAUDE_CONFIG_DIR"],
+    [claudeConfigFile, home(".claude.json"), "/CLAUDE_CONFIG_DIR/.claude.json"],
+    [claudeTranscripts, home(".claude", "projects"), "/CLAUDE_CONFIG_DIR/projects"],
+    [codexDir, home(".codex"), "/CODEX_HOME"],
+    [codexConfigFile, home(".codex", "config.toml"), "/CODEX_HOME/config.toml"],
+    [roamingDir, home("AppData", "Roaming"), "/APPDATA"],
+    [claudeAppDir, home("AppData", "Roaming", "Claude"), "/APPDATA/Claude"],
+    [localDir, home("AppData", "Local"), "/LOCALAPPDATA"],
+  ];
+  const variables = ["CLAUDE_CONFIG_DIR", "CODEX_HOME", "APPDATA", "LOCALAPPDATA"];
+  for (const name of variables) vi.stubEnv(name, "");
+  expect(places.map(([place]) => place())).toEqual(places.map(([, atHome]) => atHome));
+  for (const name of variables) vi.stubEnv(name, `/${name}`);
+  expect(places.map(([place]) => place())).toEqual(places.map(([, , moved]) => moved));
   vi.unstubAllEnvs();
 });

@@ -1,7 +1,9 @@
+import { readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { readJson, recordOf } from "../domain/json.ts";
 
-/** Where the agents and their apps keep what they know, unless the user moved it. */
+// Where the agents and their apps keep what they know, unless the user moved it.
 
 export const roamingDir = () => process.env.APPDATA || join(homedir(), "AppData", "Roaming");
 export const localDir = () => process.env.LOCALAPPDATA || join(homedir(), "AppData", "Local");
@@ -11,7 +13,21 @@ export const claudeDir = () => process.env.CLAUDE_CONFIG_DIR || join(homedir(), 
 export const claudeConfigFile = () => join(process.env.CLAUDE_CONFIG_DIR || homedir(), ".claude.json");
 /** One folder for each folder worked in, with one file for each conversation. */
 export const claudeTranscripts = () => join(claudeDir(), "projects");
+/** What whoever manages the computer sets for everybody on it. */
+export const claudeManagedSettings = () =>
+  join(process.env.ProgramFiles || "C:\\Program Files", "ClaudeCode", "managed-settings.json");
 export const claudeAppDir = () => join(roamingDir(), "Claude");
 
 export const codexDir = () => process.env.CODEX_HOME || join(homedir(), ".codex");
 export const codexConfigFile = () => join(codexDir(), "config.toml");
+
+/** What one of these files holds. One that can't be read is as good as none. */
+export function textIn(file: string): string | null {
+  try {
+    return readFileSync(file, "utf8");
+  } catch {
+    return null;
+  }
+}
+
+export const recordIn = (file: string) => recordOf(readJson(textIn(file)));

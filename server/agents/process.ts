@@ -4,6 +4,7 @@ import { accessSync, constants, statSync } from "node:fs";
 import { delimiter, isAbsolute, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { holdsAny } from "../device/folders.ts";
+import { processWide } from "../device/process-wide.ts";
 
 /** Claude Code sets these for the programs it starts: one that has them believes it runs inside that session. */
 const HOST_SESSION_VARS: readonly string[] = [
@@ -88,12 +89,12 @@ function isProgram(path: string): boolean {
 const UNSAFE_IN_QUOTES = ['"', "%", "^", "&", "|", "<", ">", "!", "`", "$"];
 
 /** The path as a part of a command line. Null when the command interpreter could read it as something else. */
-function quoted(path: string): string | null {
+export function quoted(path: string): string | null {
   return holdsAny(path, UNSAFE_IN_QUOTES) ? null : `"${path}"`;
 }
 
 /** The command line with the full path of its program. */
-function withFullPath(line: string): string {
+export function withFullPath(line: string): string {
   const [start, inQuotes, bare] = /^\s*(?:"([^"\\/:]+)"|([^\s"\\/:]+))(?=\s|$)/.exec(line) ?? [];
   const program = inQuotes ?? bare;
   if (!start || !program) return line;
@@ -104,7 +105,7 @@ function withFullPath(line: string): string {
 type Command = { program: string; args: readonly string[]; verbatim?: boolean };
 
 /** A command line for the command interpreter, which strips the outer quotes and runs what is between them. */
-function shellFor(line: string): Command {
+export function shellFor(line: string): Command {
   return { program: "cmd.exe", args: ["/d", "/s", "/c", `"${withFullPath(line)}"`], verbatim: true };
 }
 
@@ -124,14 +125,23 @@ async function spawned({ program, args, verbatim }: Command, options: SpawnOptio
 
 type Running = ChildProcess & { stdin: Writable; stdout: Readable; stderr: Readable };
 
+/** Whoever hangs when this server ends would stay for good. */
+const running = processWide("running-programs", () => {
+  const programs = new Set<Running>();
+  process.on("exit", () => programs.forEach(endTree));
+  return programs;
+});
+
 /** Starts a program without a window to talk with; `endTree` ends it. */
-async function start(command: Command, options: SpawnOptions = {}): Promise<Running> {
+export async function start(command: Command, options: SpawnOptions = {}): Promise<Running> {
   const child = (await spawned(command, {
     windowsHide: true,
     detached: HAS_GROUPS,
     stdio: "pipe",
     ...options,
   })) as Running;
+  running.add(child);
+  child.once("close", () => running.delete(child));
   child.stdin.on("error", () => {});
   child.stdout.setEncoding("utf8");
   child.stderr.setEncoding("utf8");
@@ -139,7 +149,7 @@ async function start(command: Command, options: SpawnOptions = {}): Promise<Runn
 }
 
 /** Ends a program and everything it has started. */
-function endTree(child: Running): void {
+export function endTree(child: Running): void {
   // Whoever waits for the end of its output must not wait for a program that got away.
   for (const stream of [child.stdin, child.stdout, child.stderr]) stream.destroy();
   if (!HAS_GROUPS) {

@@ -348,7 +348,8 @@ export type AgentExtras = {
 export type McpLink = "connected" | "old" | "cloud" | "elsewhere" | "missing";
 
 export type AgentTools = {
-  cli: { version: string } | null;
+  /** Its path only where the search path doesn't lead to it. */
+  cli: { version: string; path?: string } | null;
   app: { version: string | null } | null;
   mcp: McpLink;
   login: AgentLogin;

@@ -1,5 +1,11 @@
+import { checkThisDevice, refreshAgentModels } from "../agents/tools.ts";
+import { authState, canUsePlanner, computerAccessProblem } from "../cloud/connection.ts";
+import { mcpUrl } from "../device/address.ts";
 import { MODE } from "../device/mode.ts";
 import { processWide } from "../device/process-wide.ts";
+
+const SECOND = 1000;
+const MINUTE = 60 * SECOND;
 
 const background = processWide("background", () => ({ started: false }));
 
@@ -8,10 +14,51 @@ export function startBackground(): void {
   if (MODE === "web" || background.started) return;
   background.started = true;
   if (process.env.OMBRISK_EXIT_WITH_PARENT === "1") exitWithParent();
+  setTimeout(checkTools, 3 * SECOND);
+  setInterval(checkTools, 30 * MINUTE);
+  runEvery(5 * MINUTE, "agent models", () =>
+    Promise.all([refreshAgentModels("claude"), refreshAgentModels("codex")]),
+  );
 }
 
 /** The desktop process holds the other end of our standard input and never writes: it ends when that process does. */
 function exitWithParent(): void {
   const exit = () => process.exit(0);
   process.stdin.on("end", exit).on("error", exit).resume();
+}
+
+function checkTools(): void {
+  checkThisDevice(mcpUrl()).catch((failure) => console.error("[ombrisk] device check failed", failure));
+}
+
+/**
+ * Runs the job at every interval, but never twice at once. Who is signed in has to be allowed to control computers,
+ * or for a `planner` job to use the planner.
+ */
+export function runEvery(
+  interval: number,
+  name: string,
+  job: () => Promise<unknown>,
+  { planner = false } = {},
+): NodeJS.Timeout {
+  let busy = false;
+  return setInterval(async () => {
+    if (busy) return;
+    busy = true;
+    try {
+      if (await mayRun(planner)) await job();
+    } catch (failure) {
+      // Told apart by its name: the framework loads the module of that error more than once.
+      const signedOut = failure instanceof Error && failure.name === "NotSignedIn";
+      if (!signedOut) console.error(`[ombrisk] ${name} failed`, failure);
+    } finally {
+      busy = false;
+    }
+  }, interval);
+}
+
+async function mayRun(planner: boolean): Promise<boolean> {
+  const state = await authState();
+  if (!state) return true;
+  return planner ? canUsePlanner(state) : (await computerAccessProblem()) === null;
 }

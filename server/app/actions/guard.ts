@@ -17,7 +17,9 @@ export async function guardAction(): Promise<void> {
 }
 
 /** The answer of an action that changed what the page shows: the page reads its data again. */
-export function refreshAndAnswer(answer: ActionResult = { ok: true }): ActionResult {
+export function refreshAndAnswer<Answer extends object = ActionResult>(
+  answer = { ok: true } as Answer,
+): Answer & { refresh: true } {
   return { ...answer, refresh: true };
 }
 

@@ -1,0 +1,74 @@
+import { chmodSync, readdirSync, readFileSync } from "node:fs";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { pathWith } from "../../platform/path.ts";
+import { agentFiles } from "./agent-files.testing.ts";
+import { readAgentCatalog } from "./catalogue.ts";
+
+let files: ReturnType<typeof agentFiles>;
+
+beforeEach(() => {
+  files = agentFiles();
+  vi.stubEnv("PATH", pathWith("windows"));
+  vi.stubEnv("TAVRENLY_STAND_INS", files.folder);
+  vi.stubEnv("TMPDIR", files.folder);
+});
+afterEach(() => vi.unstubAllEnvs());
+
+/** A command-line tool that answers each line it hears with what `answer`, a function in JavaScript, prints. */
+function tool(answer: string): string {
+  const path = files.write(
+    "tool",
+    `#!${process.execPath}
+const print = (...lines) => lines.forEach((line) => console.log(typeof line === "string" ? line : JSON.stringify(line)));
+require("node:readline").createInterface(process.stdin).on("line", (line) => {
+  require("node:fs").appendFileSync(${JSON.stringify(`${files.folder}/heard`)}, line + "\\n");
+  (${answer})(JSON.parse(line));
+});`,
+  );
+  chmodSync(path, 0o700);
+  return `"${path}"`;
+}
+
+const heard = () => readFileSync(`${files.folder}/heard`, "utf8").trim().split("\n");
+
+test("Claude Code's answer is found among what else it prints, and nothing of the question stays", async () => {
+  const claude = tool(`({ request_id }) => print({ type: "system" }, "{ broken", "[1]",
+    { type: "control_response", response: { request_id: "other", response: {} } },
+    { type: "control_response", response: { request_id, response: { models: [{ value: "opus", displayName: "Opus" }] } } })`);
+  expect(await readAgentCatalog("claude", claude)).toMatchObject({
+    available: true,
+    models: [{ id: "opus", name: "Opus" }],
+  });
+  expect(readdirSync(files.folder).filter((name) => name.startsWith("tavrenly-models"))).toEqual([]);
+});
+
+test("Codex is asked for page after page, but not for ever", async () => {
+  const page = (next: string) => `({ id, method, params }) => {
+    if (method === "initialize") print({ id: 1, method: "news" }, { id, result: {} });
+    if (method === "model/list") {
+      const number = Number(params.cursor ?? 0);
+      print({ id, result: { data: [{ model: "m" + number }], nextCursor: ${next} } });
+    }
+  }`;
+  const three = await readAgentCatalog("codex", tool(page("number < 2 ? String(number + 1) : null")));
+  expect(three.models.map(({ id }) => id)).toEqual(["m0", "m1", "m2"]);
+  expect(heard().map((line) => JSON.parse(line).method)).toEqual([
+    "initialize",
+    "initialized",
+    ...Array(3).fill("model/list"),
+  ]);
+  expect((await readAgentCatalog("codex", tool(page("String(number + 1)")))).models).toHaveLength(10);
+});
+
+test("a tool that refuses, breaks off or floods leaves the models unknown", async () => {
+  const answers = [
+    "({ id }) => print({ id, error: {} })",
+    `({ id, method }) => print({ id, result: method === "model/list" ? {} : { data: [] } })`,
+    "() => process.exit()",
+    `() => process.stdout.write("x".repeat(2_000_001))`,
+  ];
+  for (const answer of answers) {
+    expect(await readAgentCatalog("codex", tool(answer))).toMatchObject({ available: false, models: [] });
+  }
+  expect(await readAgentCatalog("codex", null)).toMatchObject({ available: false });
+});

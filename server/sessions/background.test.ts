@@ -1,0 +1,57 @@
+import { afterEach, expect, test, vi } from "vitest";
+import type { AuthState } from "../cloud/connection.ts";
+import { runEvery } from "./background.ts";
+
+const signedIn = vi.hoisted(() => ({
+  state: null as Partial<AuthState> | null,
+  problem: null as string | null,
+}));
+
+vi.mock("../cloud/connection.ts", async (original) => ({
+  ...(await original<object>()),
+  authState: async () => signedIn.state,
+  computerAccessProblem: async () => signedIn.problem,
+}));
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.restoreAllMocks();
+});
+
+test("a job runs at every interval, unless it still runs, and goes on after a failure", async () => {
+  vi.useFakeTimers();
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  const runs: PromiseWithResolvers<void>[] = [];
+  const timer = runEvery(10, "counting", () => {
+    runs.push(Promise.withResolvers());
+    return runs.at(-1)!.promise;
+  });
+  await vi.advanceTimersByTimeAsync(35);
+  expect(runs).toHaveLength(1);
+  runs[0]!.reject(new Error("no"));
+  await vi.advanceTimersByTimeAsync(10);
+  runs[1]!.reject(Object.assign(new Error("nobody"), { name: "NotSignedIn" }));
+  await vi.advanceTimersByTimeAsync(10);
+  expect(runs).toHaveLength(3);
+  expect(log.mock.calls).toEqual([["[ombrisk] counting failed", new Error("no")]]);
+  clearInterval(timer);
+});
+
+test("with an account a job runs as far as the sign-in reaches", async () => {
+  vi.useFakeTimers();
+  const job = vi.fn(async () => {});
+  const plannerJob = vi.fn(async () => {});
+  const timers = [runEvery(10, "computer", job), runEvery(10, "planner", plannerJob, { planner: true })];
+  const ran = async (state: Partial<AuthState>, problem: string | null) => {
+    Object.assign(signedIn, { state, problem });
+    vi.clearAllMocks();
+    await vi.advanceTimersByTimeAsync(10);
+    return [job.mock.calls.length, plannerJob.mock.calls.length];
+  };
+  expect(await ran({ aal: "aal1", mfaEnabled: false, clientId: null }, "Set up two-factor sign-in")).toEqual([
+    0, 1,
+  ]);
+  expect(await ran({ aal: "aal1", mfaEnabled: true, clientId: null }, "Finish signing in")).toEqual([0, 0]);
+  expect(await ran({ aal: "aal2", mfaEnabled: true, clientId: null }, null)).toEqual([1, 1]);
+  timers.forEach(clearInterval);
+});
