@@ -1,7 +1,9 @@
-import { readFileSync } from "node:fs";
-import { join } from "node:path";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { readJson, recordOf } from "../domain/json.ts";
 import { dataDir } from "./data-dir.ts";
 import { removeLeftovers } from "./protected-files.ts";
+import { randomId } from "./random-id.ts";
 
 /** Sessions and patches alike: only an id of this form ever becomes a file's name. */
 const ID = /^[0-9a-f]{16}$/;
@@ -9,14 +11,35 @@ const ID = /^[0-9a-f]{16}$/;
 const baseFile = (sessionId: string) => join(dataDir(), "diffs", `${sessionId}.base.json`);
 const patchFile = (patchId: string) => join(dataDir(), "diffs", `${patchId}.patch`);
 
+/** What was noted of the session's folder when it started, or null. */
+export const readBase = (sessionId: string) => recordOf(readJson(textOf(sessionId, baseFile)));
+
 /** The patch saved when a session finished, or null. */
-export function readPatch(patchId: string): string | null {
-  if (!ID.test(patchId)) return null;
+export const readPatch = (patchId: string) => textOf(patchId, patchFile);
+
+function textOf(id: string, file: (id: string) => string): string | null {
+  if (!ID.test(id)) return null;
   try {
-    return readFileSync(patchFile(patchId), "utf8");
+    return readFileSync(file(id), "utf8");
   } catch {
     return null;
   }
+}
+
+export function writeBase(sessionId: string, base: object): void {
+  if (ID.test(sessionId)) write(baseFile(sessionId), JSON.stringify(base));
+}
+
+/** Saves the patch and answers its id. */
+export function writePatch(patch: string): string {
+  const id = randomId();
+  write(patchFile(id), patch);
+  return id;
+}
+
+function write(file: string, text: string): void {
+  mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
+  writeFileSync(file, text, { mode: 0o600 });
 }
 
 export function removeDiffFiles(sessionIds: string[], patchIds: string[]): void {

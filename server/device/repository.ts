@@ -7,7 +7,7 @@ import { repoRoot } from "./folders.ts";
 const GUARDED_FOLDERS: readonly string[] = [];
 
 /** Whether reading the path would make the system ask the user first. */
-function asks(path: string): boolean {
+export function asks(path: string): boolean {
   const asked = resolve(path).toLowerCase();
   return GUARDED_FOLDERS.some((folder) => asked === folder || asked.startsWith(folder + sep));
 }
