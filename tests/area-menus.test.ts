@@ -114,3 +114,16 @@ test("selected projects are merged into the one that is picked, which then opens
   await page.waitForURL("**/project/portfolio");
   await row(page, "Recipe box").waitFor({ state: "detached" });
 });
+
+test("a search doesn't open over a question, nor does its Enter answer one", async () => {
+  const page = await open();
+  await row(page, "Health").click({ button: "right" });
+  await entry(page, "Delete area…").click();
+  const question = page.getByRole("alertdialog", { name: "Delete Health?" });
+  await question.waitFor();
+  await page.keyboard.press("Control+k");
+  expect(await page.getByRole("dialog", { name: "Command menu" }).count()).toBe(0);
+  await page.keyboard.press("Escape");
+  await question.waitFor({ state: "detached" });
+  await row(page, "Health").waitFor();
+});

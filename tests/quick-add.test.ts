@@ -41,9 +41,10 @@ test("a line typed after C becomes a task", async () => {
   await page.keyboard.type(" !1");
   await page.getByText("urgent priority, label car").waitFor();
   const task = created(page, "createTaskAction");
-  // So does a date that is still being typed.
+  // So does a date, by Enter.
   await page.getByRole("button", { name: "Due date" }).click();
   await page.keyboard.type("14 march 2030");
+  await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Create task" }).click();
   expect(await task).toMatchObject({
     title: "Call the insurer",

@@ -106,6 +106,86 @@ test("words being written stay when the page fails to follow the plan and loads 
   await row(page, "Water the roses").waitFor();
 });
 
+test("an open task stays while it leaves its page, and leaves its unsaved words when it is deleted", async () => {
+  const { id, link } = await add({ title: "Call the plumber" });
+  const page = await app.open(link);
+  const panel = page.getByRole("complementary", { name: "Task details" });
+  await page.getByLabel("Description").click();
+  await page.keyboard.type("Ask for ");
+  await app.actions.updateTaskAction(id, { areaId: "personal", priority: 1 });
+  await poll(page);
+  await panel.getByText("Urgent").waitFor();
+  expect(await row(page, "Call the plumber").count()).toBe(0);
+  await page.keyboard.type("a price");
+  await app.actions.deleteTaskAction(id);
+  await poll(page);
+  await panel.getByText("This task was deleted.").waitFor();
+  await panel.getByText("Ask for a price").waitFor();
+  await press(page, "Escape");
+  await panel.waitFor({ state: "detached" });
+  expect(await page.getByRole("status").count()).toBe(0);
+});
+
+test("what an agent changed before a window saw it joins what is saved there", async () => {
+  const { id, link } = await add({
+    title: "Trip",
+    description: "Train",
+    labels: ["home"],
+    doneWhen: ["Booked"],
+  });
+  const page = await app.open(link);
+  await page.route("**/api/state", (route) => route.abort());
+  await app.actions.updateTaskAction(id, {
+    description: "Train\nFound: 3 hotels",
+    labels: ["home", "agent"],
+    doneWhen: ["Booked", "Paid"],
+  });
+  await page.getByLabel("Description").click();
+  await press(page, "Home");
+  await page.keyboard.type("Night ");
+  await page.getByLabel("Add label").click();
+  await page.keyboard.type("mine");
+  await press(page, "Enter");
+  await page.getByLabel("Add a Done when item").click();
+  await page.keyboard.type("Packed");
+  await press(page, "Enter");
+  const shown = async () => [
+    await page.getByLabel("Description").textContent(),
+    (await page.getByTitle("Remove label").allTextContents()).sort(),
+    (await page.getByLabel("Done when item", { exact: true }).allTextContents()).sort(),
+  ];
+  await expect
+    .poll(shown)
+    .toEqual(["Night TrainFound: 3 hotels", ["agent", "home", "mine"], ["Booked", "Packed", "Paid"]]);
+});
+
+test("words that couldn't be sent are saved once the server answers", async () => {
+  const { id, link } = await add({ title: "Read" });
+  const page = await app.open(link);
+  await page.route("**/api/actions/*", (route) => route.abort());
+  await page.getByLabel("Title").click();
+  await page.keyboard.type(" the contract");
+  await page.getByRole("button", { name: "Close details" }).click();
+  await page.getByRole("status").waitFor();
+  await page.unroute("**/api/actions/*");
+  await poll(page);
+  const stored = async () => (await (await app.request(`/api/tasks/${id}/work`)).json()).task.title;
+  await expect.poll(stored).toBe("Read the contract");
+});
+
+test("a menu stays while the list behind it shifts, and a date counts only once it is chosen", async () => {
+  const { link } = await add({ title: "Pay rent" });
+  const page = await app.open(link);
+  const due = field(page, "Due date");
+  await due.click();
+  await page.getByLabel("Type a date").fill("fri 1");
+  await page.locator(".scroll").evaluate((list) => list.dispatchEvent(new Event("scroll")));
+  expect(await page.getByLabel("Type a date").inputValue()).toBe("fri 1");
+  await page.mouse.click(300, 600);
+  await page.getByLabel("Type a date").waitFor({ state: "detached" });
+  expect(await due.textContent()).toBe("Add a deadline");
+});
+
 test("quick changes build on each other while they are still being saved", async () => {
   const { link } = await add({ title: "Buy paint", labels: ["home"] });
   const page = await app.open(link);

@@ -42,3 +42,28 @@ export function changeBetween<Text extends string | string[]>(old: Text, next: T
   while (same < shorter - from && old.at(-1 - same) === next.at(-1 - same)) same++;
   return { from, to: old.length - same, insert: next.slice(from, next.length - same) as Text };
 }
+
+type Change = ReturnType<typeof changeBetween<string[]>>;
+
+const linesOf = (text: string) => (text ? text.split("\n") : []);
+
+/** The typed text with the lines that changed elsewhere since it began. Lines that both changed stay as typed. */
+export function withChanges(typed: string, from: string, stored: string): string {
+  const before = linesOf(from);
+  const changes = [typed, stored].map((text) => changeBetween(before, linesOf(text)));
+  const [first, second] = changes.sort((one, other) => one.from - other.from) as [Change, Change];
+  if (first.to > second.from) return typed;
+  const between = before.slice(first.to, second.from);
+  const lines = [before.slice(0, first.from), first.insert, between, second.insert, before.slice(second.to)];
+  return lines.flat().join("\n");
+}
+
+/** The same for a list without repeats, such as labels. */
+export function withListChanges(
+  chosen: readonly string[],
+  from: readonly string[],
+  stored: readonly string[],
+): string[] {
+  const kept = chosen.filter((item) => stored.includes(item) || !from.includes(item));
+  return [...new Set([...kept, ...stored.filter((item) => !from.includes(item))])];
+}

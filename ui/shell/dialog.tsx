@@ -12,7 +12,7 @@ import {
 import { createPortal } from "react-dom";
 import { useKeyDown } from "./events.ts";
 import { useTranslation } from "./language.tsx";
-import { CONTAINED, LAYER, useLayer } from "./layers.ts";
+import { CONTAINED, isOnTop, LAYER, useLayer } from "./layers.ts";
 import { Button, cx } from "./ui.tsx";
 
 type DialogProps = {
@@ -108,7 +108,7 @@ export function ConfirmDialog({
   const confirm = useRef<HTMLButtonElement>(null);
 
   useKeyDown((event) => {
-    if (event.key !== "Enter" || event.isComposing) return;
+    if (event.key !== "Enter" || event.isComposing || !isOnTop(confirm.current)) return;
     const control = (event.target as Element).closest("a, button");
     if (control && control !== confirm.current) return;
     event.preventDefault();

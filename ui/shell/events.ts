@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent } from "react";
-import type { Agent, Doer, EventOccurrence, Surface } from "../../server/domain/types.ts";
+import type { Agent, Doer, EventOccurrence, Surface, TaskStatus } from "../../server/domain/types.ts";
 
 /** What quick add starts with. */
 export type AddDefaults = {
@@ -8,6 +8,7 @@ export type AddDefaults = {
   /** Null takes it back, where these are laid over others. */
   projectId?: string | null;
   relatedProjectId?: string;
+  status?: TaskStatus;
   plannedDate?: string;
   /** The start of an activity, used when it falls on the planned day. */
   start?: string;

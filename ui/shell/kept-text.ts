@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useState, useSyncExternalStore } from "react";
-import { changeBetween } from "../../server/domain/text.ts";
+import { withChanges } from "../../server/domain/text.ts";
 import type { ActionResult } from "../../server/domain/types.ts";
 import { type useAction, useOptimisticList } from "./action.ts";
 
@@ -42,21 +42,6 @@ function giveBack(name: string, text: string, from?: string) {
   if ((unsaved.get(name)?.text ?? text) === text) keep(name, { text, from });
 }
 
-type Change = ReturnType<typeof changeBetween<string[]>>;
-
-const linesOf = (text: string) => (text ? text.split("\n") : []);
-
-/** The typed text with the lines that changed elsewhere since it began. Lines that both changed stay as typed. */
-export function withChanges(typed: string, from: string, stored: string): string {
-  const before = linesOf(from);
-  const changes = [typed, stored].map((text) => changeBetween(before, linesOf(text)));
-  const [first, second] = changes.sort((one, other) => one.from - other.from) as [Change, Change];
-  if (first.to > second.from) return typed;
-  const between = before.slice(first.to, second.from);
-  const lines = [before.slice(0, first.from), first.insert, between, second.insert, before.slice(second.to)];
-  return lines.flat().join("\n");
-}
-
 function watch(watcher: () => void) {
   watchers.add(watcher);
   return () => {
@@ -88,15 +73,36 @@ export async function orElse<Answer extends ActionResult>(
 
 const replaced = (_: string[], sent: string) => [sent];
 
+/** Tries again what couldn't be saved, by the name of its field: its panel may be closed by now. */
+const failed = new Map<string, () => void>();
+
+/** For whoever learns that the server answers. */
+export function saveFailedTexts(): void {
+  const tries = [...failed.values()];
+  failed.clear();
+  for (const save of tries) save();
+}
+
+/** Takes the words that were typed into a record's fields and never saved: the record is gone. */
+export function takeTexts(fields: string): string[] {
+  const names = [...unsaved.keys()].filter((name) => name.startsWith(fields));
+  const texts = names.map((name) => unsaved.get(name)!.text);
+  for (const name of names) {
+    failed.delete(name);
+    keep(name, null);
+  }
+  return texts.filter((text) => text.trim());
+}
+
 /**
- * A stored text that is edited in place: it is saved when the user leaves it. `save` answers nothing when there is
- * nothing to save, and then the stored text shows again.
+ * A stored text that is edited in place: it is saved when the user leaves it. `save` is also given the text that
+ * the user began with, and answers nothing when there is nothing to save: then the stored text shows again.
  */
 export function useDraft(
   field: string,
   stored: string,
   run: Run,
-  save: (text: string) => Promise<ActionResult> | undefined,
+  save: (text: string, from: string) => Promise<ActionResult> | undefined,
 ) {
   // A field that is named after its text keeps its first name.
   const [name] = useState(field);
@@ -106,12 +112,15 @@ export function useDraft(
   function send(text: string) {
     if (text === shown) return keep(name, null);
     run(async () => {
-      const saving = save(text);
+      const saving = save(text, unsaved.get(name)?.from ?? stored);
       if (!saving) return keep(name, null);
       const sent = { text, replaces: stored };
       keep(name, sent);
       show(text);
-      const answer = await orElse(saving, () => giveBack(name, text, stored));
+      const answer = await orElse(saving, () => {
+        giveBack(name, text, stored);
+        failed.set(name, leave);
+      });
       if (unsaved.get(name) === sent) keep(name, null);
       return answer;
     });

@@ -86,12 +86,16 @@ type LayerOptions = {
   panel: Part;
   /** The control that opens and closes it: a press there is its own matter. */
   trigger?: Part;
+  /** What it hangs on, where that isn't the trigger. */
+  holder?: () => Element | null | undefined;
   /** A dialog keeps the focus, stays through scrolling and resizing, and shields what lies under it. */
   modal?: boolean;
 };
 
-type Layer = Partial<LayerOptions> & {
+type Layer = Pick<Partial<LayerOptions>, "panel" | "trigger" | "modal"> & {
   close(cause: Cause, event: Event): void;
+  /** Whether what it hangs on has left its place. */
+  isMoved?: () => boolean;
   /** What had the focus when it opened; after it, should that be gone, what had it before. */
   openers: HTMLElement[];
 };
@@ -101,6 +105,15 @@ let stack: Layer[] = [];
 
 /** Whether a dialog, a menu or the like lies over the page. */
 export const isPageCovered = () => stack.some((layer) => layer.panel?.current);
+
+/** Whether a question waits for its answer: nothing else may open over it. */
+export const isAsking = () =>
+  stack.some((layer) => layer.panel?.current?.getAttribute("role") === "alertdialog");
+
+const topmost = () => stack.findLast((layer) => layer.panel?.current);
+
+/** Whether an element lies in what was opened last. Keys that no control takes belong to that alone. */
+export const isOnTop = (element: Element | null) => holds(topmost()?.panel, element);
 
 const FIELDS = "input, textarea, select, [contenteditable='true']";
 
@@ -119,7 +132,7 @@ function hear(event: Event) {
 
 function onKey(event: KeyboardEvent) {
   if (event.defaultPrevented || event.isComposing) return;
-  const top = stack.findLast((layer) => layer.panel?.current);
+  const top = topmost();
   if (event.key === "Tab" && top) moveFocus(top, event);
   if (event.key !== "Escape") return;
   if (top) event.preventDefault();
@@ -132,6 +145,8 @@ function closeAbove(target: EventTarget | null, cause: Cause, event: Event) {
   for (const layer of stack.toReversed()) {
     if (!layer.panel) continue;
     if (holds(layer.panel, target) || (cause === "press" && holds(layer.trigger, target))) return;
+    // Lists behind it scroll by themselves when rows come or go.
+    if (cause === "scroll" && !layer.modal && !layer.isMoved?.()) continue;
     // A press beside an open menu closes that menu, not the dialog under it with all that was typed there.
     if (!layer.modal || (cause === "press" && !closed)) layer.close(cause, event);
     if (layer.modal) return;
@@ -184,16 +199,35 @@ function enter(layer: Layer): () => void {
   };
 }
 
+/** Tells whether an element has left the place that it has now. One that is gone has left nothing behind to follow. */
+function placeOf(element: Element | null | undefined): () => boolean {
+  if (!element) return () => true;
+  const { left, top } = element.getBoundingClientRect();
+  return () => {
+    if (!element.isConnected) return false;
+    const now = element.getBoundingClientRect();
+    return Math.abs(now.left - left) > 1 || Math.abs(now.top - top) > 1;
+  };
+}
+
 /**
  * Makes the calling component a layer while it is mounted. It closes on Escape when it is the topmost, on a
- * press outside, and on scrolling and resizing; the focus returns to what had it before.
+ * press outside, when what it hangs on is scrolled away, and on resizing; the focus returns to what had it before.
  */
 export function useLayer(options: LayerOptions, onClose: (cause: Cause, event: Event) => void) {
   const { panel, trigger, modal } = options;
   const close = useEffectEvent(onClose);
+  const holder = useEffectEvent(() => trigger?.current ?? options.holder?.());
   const [openers] = useState(focused);
   useLayoutEffect(() => {
-    const leave = enter({ panel, trigger, modal, openers, close: (cause, event) => close(cause, event) });
+    const leave = enter({
+      panel,
+      trigger,
+      modal,
+      openers,
+      close: (cause, event) => close(cause, event),
+      isMoved: placeOf(holder()),
+    });
     return () => {
       leave();
       // Once the page is redrawn: what opens in place of this layer may have taken the focus.

@@ -6,6 +6,7 @@ import { type RefObject, useEffect, useRef } from "react";
 import { todayStr } from "../../server/domain/dates.ts";
 import { desktop } from "./bridge.ts";
 import { listen } from "./events.ts";
+import { saveFailedTexts } from "./kept-text.ts";
 import { publishLaunchState } from "./launch-state.ts";
 import { toast } from "./ui.tsx";
 
@@ -84,6 +85,7 @@ function poller(shown: RefObject<string | undefined>, refresh: () => void, refre
     try {
       const answer = await (await fetch("/api/state", { cache: "no-store" })).json();
       publishLaunchState(answer);
+      saveFailedTexts();
       const now = asOfToday(answer?.version);
       if (now !== before) {
         if (before || refreshAtFirst) refresh();

@@ -8,7 +8,7 @@ import { Dialog } from "./dialog.tsx";
 import { send, useKeyDown, useShellEvent } from "./events.ts";
 import { Icon, StatusIcon } from "./icons.tsx";
 import { useTranslation } from "./language.tsx";
-import { LAYER } from "./layers.ts";
+import { isAsking, LAYER } from "./layers.ts";
 import { type PaletteItem, paletteItems } from "./palette-items.ts";
 import { cx, IconButton } from "./ui.tsx";
 
@@ -20,7 +20,9 @@ export function CommandPalette({ projects }: { projects: Projects }) {
   const [opening, setOpening] = useState(0);
   const opened = useRef(0);
   const close = () => setOpening(0);
-  const open = () => setOpening(++opened.current);
+  const open = () => {
+    if (!isAsking()) setOpening(++opened.current);
+  };
   useShellEvent("ombrisk:palette", open);
   useKeyDown((event) => {
     if (event.key.toLowerCase() !== "k" || !(event.ctrlKey || event.metaKey)) return;

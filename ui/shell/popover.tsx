@@ -21,7 +21,7 @@ type PopoverProps = {
 
 /** A small menu beside a point or an element. */
 export function Popover({ anchor, onClose, width = 232, className, children }: PopoverProps) {
-  const { x, y, w } = anchor;
+  const { x, y, w = 0, h = 0 } = anchor;
   const place = useCallback((content: Size) => placePopover({ x, y, w }, content, windowSize()), [x, y, w]);
   return (
     <Floating
@@ -30,6 +30,7 @@ export function Popover({ anchor, onClose, width = 232, className, children }: P
       width={width}
       place={place}
       follows
+      holder={() => document.elementFromPoint(x + w / 2, y + h / 2)}
       onClose={onClose}
       className={className}
     >

@@ -103,6 +103,8 @@ type FloatingProps = Omit<HTMLAttributes<HTMLDivElement>, "onClick"> & {
   follows?: boolean;
   /** The control that opens and closes it. Without one every press outside closes it. */
   trigger?: RefObject<HTMLElement | null>;
+  /** What it hangs on, where that isn't the trigger. */
+  holder?: () => Element | null;
   onClose: () => void;
 };
 
@@ -113,6 +115,7 @@ export function Floating({
   place,
   follows = false,
   trigger,
+  holder,
   onClose,
   className,
   style,
@@ -120,7 +123,7 @@ export function Floating({
 }: FloatingProps) {
   const panel = useRef<HTMLDivElement>(null);
   const [at, setAt] = useState<Place>({ left: -9999, top: -9999, width });
-  useLayer({ panel, trigger }, (cause) => {
+  useLayer({ panel, trigger, holder }, (cause) => {
     // What was typed in a field counts once it is left, and a field that is gone never hears that it was.
     const field = document.activeElement;
     if (cause !== "escape" && panel.current?.contains(field)) (field as HTMLElement).blur();

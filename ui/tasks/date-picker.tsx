@@ -1,7 +1,6 @@
 import {
   type ComponentProps,
   cloneElement,
-  type FocusEvent,
   type KeyboardEvent,
   type ReactElement,
   type ReactNode,
@@ -35,7 +34,6 @@ type DatePickerProps = {
 export function DatePicker({ value, withTime, onChange, onDone, children }: DatePickerProps) {
   const t = useTranslation();
   const parser = useParser();
-  const picker = useRef<HTMLDivElement>(null);
   const line = useRef<HTMLInputElement>(null);
   const timeField = useRef<HTMLInputElement>(null);
   const [typed, setTyped] = useState("");
@@ -72,15 +70,9 @@ export function DatePicker({ value, withTime, onChange, onDone, children }: Date
     event.preventDefault();
   }
 
-  /** What was typed counts when the user goes on elsewhere, but not when only the window changes. */
-  function onLineBlur({ currentTarget, relatedTarget }: FocusEvent) {
-    const isLeft = document.activeElement !== currentTarget && !picker.current?.contains(relatedTarget);
-    if (candidate && isLeft) onChange(candidate, false);
-  }
-
   const today = todayStr();
   return (
-    <div ref={picker} className="p-1">
+    <div className="p-1">
       <input
         ref={line}
         className="field"
@@ -91,7 +83,6 @@ export function DatePicker({ value, withTime, onChange, onDone, children }: Date
         value={typed}
         onChange={(event) => setTyped(event.target.value)}
         onKeyDown={onLineKey}
-        onBlur={onLineBlur}
       />
       <div className="my-1.5 h-14.5">
         {!text && (

@@ -6,7 +6,14 @@ import {
   markdownLanguage,
 } from "@codemirror/lang-markdown";
 import { HighlightStyle, syntaxHighlighting } from "@codemirror/language";
-import { Annotation, Compartment, EditorSelection, Prec, type StateCommand } from "@codemirror/state";
+import {
+  Annotation,
+  Compartment,
+  EditorSelection,
+  Prec,
+  type StateCommand,
+  Transaction,
+} from "@codemirror/state";
 import { EditorView, keymap, placeholder } from "@codemirror/view";
 import { tags } from "@lezer/highlight";
 import { changeBetween } from "../../server/domain/text.ts";
@@ -70,7 +77,11 @@ export function startEditor(parent: HTMLElement, { text, wording, onChange, onBl
     setText(next: string) {
       const [old, text] = [view.state.doc.toString(), next.replace(/\r\n?/g, "\n")];
       // Only what differs, so that the cursor stays at its words.
-      if (old !== text) view.dispatch({ changes: changeBetween(old, text), annotations: fromOwner.of(true) });
+      if (old !== text)
+        view.dispatch({
+          changes: changeBetween(old, text),
+          annotations: [fromOwner.of(true), Transaction.addToHistory.of(false)],
+        });
     },
     setWording(next: Wording) {
       if (next !== wording) view.dispatch({ effects: worded.reconfigure(inWords(next)) });

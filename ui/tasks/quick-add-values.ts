@@ -112,7 +112,7 @@ export function valuesOf(
     areaId: first(choices.areaId, project?.areaId, defaults.areaId),
     project,
     relatedProjectId: first(choices.relatedProjectId, defaults.relatedProjectId),
-    status: choices.status ?? "todo",
+    status: choices.status ?? defaults.status ?? "todo",
     priority: choices.priority ?? read.priority ?? 0,
     due: first(choices.due, typedDate),
     planned,

@@ -1,11 +1,11 @@
-import { type ReactNode, useLayoutEffect, useRef } from "react";
+import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
 import type { TaskContext } from "../../server/app/data/task-context.ts";
 import { eventLine } from "../../server/domain/attention.ts";
 import type { Task } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
 import { AreaMark, Icon } from "../shell/icons.tsx";
-import { useAddition } from "../shell/kept-text.ts";
+import { takeTexts, useAddition } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { AddField, Remove } from "../shell/text-fields.tsx";
 import { cx, IconButton } from "../shell/ui.tsx";
@@ -15,17 +15,30 @@ import { FloatTaskButton, Tick } from "./task-row.tsx";
 import { Description, DoneWhen, Title } from "./task-texts.tsx";
 import { useTaskWork } from "./task-work.ts";
 
-type DetailProps = { task: Task; ctx: TaskContext; onClose: () => void };
+type DetailProps = {
+  /** As its page has it, or had it last. */
+  task: Task;
+  /** The page no longer lists it: it was moved or finished, or is deleted. */
+  unlisted?: boolean;
+  ctx: TaskContext;
+  onClose: () => void;
+};
 
 /**
  * One task in full, every field open to change. Its host gives it the task's id as key: whatever changes the task
  * draws new values into the same panel.
  */
-export function TaskDetail({ task, ctx, onClose }: DetailProps) {
+export function TaskDetail({ task: listed, unlisted, ctx, onClose }: DetailProps) {
   const t = useTranslation();
   const action = useAction();
-  const work = useTaskWork(task.id, ctx.version);
+  const work = useTaskWork(listed.id, ctx.version);
   const panel = usePanelFocus();
+  const task = (unlisted && work.task) || listed;
+  const isDeleted = unlisted && work.task === null;
+  const [left, setLeft] = useState<string[] | null>(null);
+  useLayoutEffect(() => {
+    if (isDeleted) setLeft(takeTexts(`${listed.id} `));
+  }, [isDeleted, listed.id]);
   const parts = { task, ctx, work, action };
   const area = ctx.areas.find(({ id }) => id === task.areaId);
   const project = ctx.projects.find(({ id }) => id === task.projectId);
@@ -46,24 +59,53 @@ export function TaskDetail({ task, ctx, onClose }: DetailProps) {
         <Step />
         <span className="key">{task.key}</span>
         <span className="flex-1" />
-        <FloatTaskButton task={task} scope={ctx.floatingScope} size={16} />
-        <IconButton label={t("Delete task")} onClick={remove}>
-          <Icon name="trash" />
-        </IconButton>
+        {!left && (
+          <>
+            <FloatTaskButton task={task} scope={ctx.floatingScope} size={16} />
+            <IconButton label={t("Delete task")} onClick={remove}>
+              <Icon name="trash" />
+            </IconButton>
+          </>
+        )}
         <IconButton label={t("Close details (Esc)")} onClick={onClose}>
           <Icon name="x" />
         </IconButton>
       </header>
-      <div className="panel-body">
-        <Title {...parts} />
-        <Description {...parts} />
-        <DoneWhen {...parts} />
-        <GeneralFields {...parts} />
-        <Subtasks {...parts} />
-        <hr className="rule" />
-        <History {...parts} />
-      </div>
+      {left ? (
+        <DeletedTask task={task} texts={left} />
+      ) : (
+        <div className="panel-body">
+          <Title {...parts} />
+          <Description {...parts} />
+          <DoneWhen {...parts} />
+          <GeneralFields {...parts} />
+          <Subtasks {...parts} />
+          <hr className="rule" />
+          <History {...parts} />
+        </div>
+      )}
     </aside>
+  );
+}
+
+/** What stays of a task that was deleted while it was open: the words that were being written. */
+function DeletedTask({ task, texts }: { task: Task; texts: string[] }) {
+  const t = useTranslation();
+  return (
+    <div className="panel-body">
+      <h2 className="panel-title">{task.title}</h2>
+      <p className="mt-2 text-mut">{t("This task was deleted.")}</p>
+      {texts.length > 0 && (
+        <>
+          <h3 className="section-head">{t("What you were writing")}</h3>
+          {texts.map((text) => (
+            <p key={text} className="mt-2 select-text whitespace-pre-wrap wrap-break-word">
+              {text}
+            </p>
+          ))}
+        </>
+      )}
+    </div>
   );
 }
 

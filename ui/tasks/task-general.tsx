@@ -201,7 +201,6 @@ function DoneBy({ task, project, pending, save }: DoneByProps) {
       icon={<DoerIcon doer={task.agent ?? usual} />}
       unset={!task.agent}
       aria-label={t("Change Done by")}
-      disabled={pending}
       items={doerItems(project, { doer: null, label: t("Not decided") }, t).map((item) => ({
         ...item,
         disabled: pending,
@@ -221,7 +220,7 @@ function Labels({ task, action: { run } }: Pick<PartProps, "task" | "action">) {
   const [labels, show] = useOptimisticList(task.labels, sent);
   const save = (next: string[]) => {
     show(next);
-    return actions.updateTaskAction(task.id, { labels: next });
+    return actions.updateTaskAction(task.id, { labels: next }, { labels });
   };
   const addition = useAddition(`${task.id} label`, run, (typed) => save(withLabel(labels, typed)));
   return (

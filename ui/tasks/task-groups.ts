@@ -10,7 +10,7 @@ export type TaskGroup = {
   tone?: "danger";
   /** Starts folded. */
   folded?: boolean;
-  /** What a task added to this group starts with, over what its list gives. */
+  /** What a task added to this group starts with, over what its list gives. Without it nothing can be added. */
   add?: AddDefaults;
 };
 
@@ -62,7 +62,7 @@ function byLabel(listed: Task[]): TaskGroup[] {
     tasks: tasks.filter((task) => task.labels.includes(label)),
   }));
   const rest = tasks.filter((task) => task.labels.length === 0);
-  return rest.length > 0 ? [...groups, { id: "label:", name: "No label", tasks: rest }] : groups;
+  return rest.length > 0 ? [...groups, { id: "label:", name: "No label", tasks: rest, add: {} }] : groups;
 }
 
 type Sorting = {

@@ -16,6 +16,7 @@ import { Button, Kbd, Segmented } from "../shell/ui.tsx";
 import { ActivityRow } from "./activity-row.tsx";
 import { DisplayMenu } from "./display-menu.tsx";
 import { openAdd } from "./open.ts";
+import { useOpenTask } from "./open-task.ts";
 import { type RowSection, RowSections } from "./row-sections.tsx";
 import { TaskDetail } from "./task-detail.tsx";
 import { useTaskDisplay } from "./task-display.ts";
@@ -75,7 +76,7 @@ export function TaskList({
     [groups],
   );
   const shown = useMemo(() => shownGroups(groups, display), [groups, display]);
-  const selected = selectedKey ? tasks.get(selectedKey) : undefined;
+  const opened = useOpenTask(selectedKey, tasks.get(selectedKey ?? ""));
 
   const toggle = useCallback(({ key }: Task) => select((before) => (before === key ? null : key)), [select]);
   useEscape(({ target }) => {
@@ -118,7 +119,7 @@ export function TaskList({
           danger={group.tone === "danger"}
           folded={isFolded}
           onFold={() => setFolded(isFolded ? folded.filter((id) => id !== group.id) : [...folded, group.id])}
-          add={adding(name, { ...addDefaults, ...group.add })}
+          add={group.add && adding(name, { ...addDefaults, ...group.add })}
         />
       ),
       count: isFolded ? 0 : group.tasks.length,
@@ -179,7 +180,7 @@ export function TaskList({
           )}
         </RowSections>
       </section>
-      {selected && <TaskDetail key={selected.id} task={selected} ctx={ctx} onClose={() => select(null)} />}
+      {opened && <TaskDetail key={opened.task.id} {...opened} ctx={ctx} onClose={() => select(null)} />}
     </>
   );
 }

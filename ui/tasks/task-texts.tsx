@@ -1,4 +1,5 @@
 import { useLayoutEffect, useRef, useState } from "react";
+import { cleanDoneWhen } from "../../server/domain/labels.ts";
 import { VERDICT_LABEL } from "../../server/domain/sessions.ts";
 import type { ActionResult, Criterion } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
@@ -26,8 +27,11 @@ export function Title({ task, action: { run } }: PartProps) {
 export function Description({ task, action: { run } }: PartProps) {
   const t = useTranslation();
   const [expanded, setExpanded] = useState(false);
-  const { text, write, leave } = useDraft(`${task.id} description`, task.description, run, (description) =>
-    actions.updateTaskAction(task.id, { description }),
+  const { text, write, leave } = useDraft(
+    `${task.id} description`,
+    task.description,
+    run,
+    (description, from) => actions.updateTaskAction(task.id, { description }, { description: from }),
   );
   const long = isLong(text);
   const folded = long && !expanded;
@@ -76,10 +80,11 @@ export function DoneWhen({ task, work, action: { run } }: PartProps) {
     latest.current = items;
   }, [items]);
   const save = (change: (items: string[]) => string[]) => {
-    const doneWhen = [...new Set(change(latest.current))];
+    const from = latest.current;
+    const doneWhen = cleanDoneWhen(change(from));
     latest.current = doneWhen;
     show(doneWhen);
-    return actions.updateTaskAction(task.id, { doneWhen });
+    return actions.updateTaskAction(task.id, { doneWhen }, { doneWhen: from });
   };
   const addition = useAddition(`${task.id} done when`, run, (typed) =>
     save((before) => [...before, typed.trim()]),

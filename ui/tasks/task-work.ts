@@ -4,7 +4,10 @@ import { NO_USE } from "../../server/domain/usage.ts";
 
 /* What agents did on the open task. Pages don't bring it along: it would outweigh them. */
 
-const NONE: TaskWork = { session: null, events: [], reports: [], pending: [], agentUse: NO_USE };
+/** `task` is missing as long as nobody has looked. */
+export type KnownWork = Omit<TaskWork, "task"> & { task?: TaskWork["task"] };
+
+const NONE: KnownWork = { session: null, events: [], reports: [], pending: [], agentUse: NO_USE };
 
 type LookUp = { taskId: number; version: number; work?: TaskWork; answer: Promise<TaskWork | null> };
 
@@ -29,8 +32,8 @@ async function fetchWork(taskId: number): Promise<TaskWork | null> {
 }
 
 /** Read again with every version of the plan. Until the answer is there, the one before holds. */
-export function useTaskWork(taskId: number, version: number): TaskWork {
-  const [work, setWork] = useState(() => (last?.taskId === taskId && last.work) || NONE);
+export function useTaskWork(taskId: number, version: number): KnownWork {
+  const [work, setWork] = useState<KnownWork>(() => (last?.taskId === taskId && last.work) || NONE);
   useEffect(() => {
     let current = true;
     lookUpWork(taskId, version).then((found) => {

@@ -1,6 +1,7 @@
 import { useCallback } from "react";
 import type { TaskContext } from "../../server/app/data/task-context.ts";
 import type { Task } from "../../server/domain/types.ts";
+import { useOpenTask } from "../tasks/open-task.ts";
 import { TaskDetail } from "../tasks/task-detail.tsx";
 import { useSelection } from "./view-helpers.tsx";
 
@@ -11,12 +12,13 @@ export function useSelectedTask(tasks: readonly Task[], initialKey: string | nul
     (task: Task) => select((selected) => (selected === task.key ? null : task.key)),
     [select],
   );
-  return { selected: tasks.find((task) => task.key === key) ?? null, select, toggle };
+  const selected = tasks.find((task) => task.key === key);
+  return { selected: selected ?? null, opened: useOpenTask(key, selected), select, toggle };
 }
 
 type SelectedProps = { selection: ReturnType<typeof useSelectedTask>; ctx: TaskContext };
 
 /** The selected task's details, if there is one. They stand beside the view, in the same row. */
-export function SelectedTask({ selection: { selected, select }, ctx }: SelectedProps) {
-  return selected && <TaskDetail key={selected.id} task={selected} ctx={ctx} onClose={() => select(null)} />;
+export function SelectedTask({ selection: { opened, select }, ctx }: SelectedProps) {
+  return opened && <TaskDetail key={opened.task.id} {...opened} ctx={ctx} onClose={() => select(null)} />;
 }

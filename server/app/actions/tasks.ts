@@ -1,7 +1,8 @@
 import { folderProblem } from "../../device/folders.ts";
 import { MODE } from "../../device/mode.ts";
 import { dateOnly, fmtDay, isDay, isTime } from "../../domain/dates.ts";
-import type { ActionResult } from "../../domain/types.ts";
+import { withChanges, withListChanges } from "../../domain/text.ts";
+import type { ActionResult, Task } from "../../domain/types.ts";
 import { edgeWouldLoop } from "../../plan/loops.ts";
 import { repeatTask } from "../../plan/repeats.ts";
 import { afterTaskDone } from "../../sessions/lifecycle.ts";
@@ -34,9 +35,34 @@ export async function createTaskAction({
   return refreshAndAnswer({ ok: true, key });
 }
 
-export async function updateTaskAction(taskId: number, patch: TaskPatch): Promise<ActionResult> {
+type Began = Partial<Pick<Task, "description" | "labels" | "doneWhen">>;
+
+/** The patch with what an agent or another window changed since the user began. */
+function joined(patch: TaskPatch, began: Began, now: Task): TaskPatch {
+  const { description, labels, doneWhen } = patch;
+  const areTexts = (list: unknown) => Array.isArray(list) && list.every((item) => typeof item === "string");
+  const list = (chosen: string[] | undefined, from: string[] | undefined, stored: string[]) =>
+    areTexts(chosen) && areTexts(from) ? withListChanges(chosen!, from!, stored) : chosen;
+  return {
+    ...patch,
+    ...(typeof description === "string" &&
+      typeof began.description === "string" && {
+        description: withChanges(description, began.description, now.description),
+      }),
+    ...(labels && { labels: list(labels, began.labels, now.labels) }),
+    ...(doneWhen && { doneWhen: list(doneWhen, began.doneWhen, now.doneWhen) }),
+  };
+}
+
+/** `began` has the values that the user saw when they began to change them. */
+export async function updateTaskAction(
+  taskId: number,
+  given: TaskPatch,
+  began?: Began,
+): Promise<ActionResult> {
   const before = await store.getTask(taskId);
   if (!before) return refuse("Task not found");
+  const patch = began ? joined(given, began, before) : given;
   if (patch.folder !== undefined && MODE !== "desktop") {
     return refuse("Folders are set in the Tavrenly desktop app.");
   }

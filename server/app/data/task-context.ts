@@ -61,8 +61,10 @@ export async function taskContext(tasks: readonly Task[]): Promise<TaskContext> 
   };
 }
 
-/** What agents did on one task. */
+/** One task, which its page may no longer list, and what agents did on it. */
 export type TaskWork = {
+  /** Null once it is deleted. */
+  task: Task | null;
   /** The newest. */
   session: Session | null;
   events: SessionEvent[];
@@ -77,7 +79,8 @@ export type TaskWork = {
 const REPORTS = 5;
 
 export async function taskWork(taskId: number): Promise<TaskWork> {
-  const [sessions, reports] = await Promise.all([
+  const [task, sessions, reports] = await Promise.all([
+    store.getTask(taskId),
     store.listSessions({ taskId }),
     store.reportsForTasks([taskId], REPORTS),
   ]);
@@ -86,6 +89,7 @@ export async function taskWork(taskId: number): Promise<TaskWork> {
     ? await Promise.all([store.sessionEvents(session.id), store.pendingImages([session.id])])
     : [[], new Map<string, Attachment[]>()];
   return {
+    task: task ?? null,
     session,
     events,
     reports: reports.get(taskId) ?? [],

@@ -30,6 +30,7 @@ export function groupByStatus(tasks: readonly Task[]): TaskGroup[] {
     tasks: groups
       .get(status)!
       .sort((one, other) => urgencyOf(one) - urgencyOf(other) || one.sortOrder - other.sortOrder),
+    ...(status !== "done" && status !== "canceled" && { add: { status } }),
   }));
 }
 
@@ -46,7 +47,6 @@ export function todayGroups(tasks: readonly Task[], today: string): TaskGroup[] 
       else if (task.plannedDate === today) planned.push(task);
     } else if (day === today && task.completedAt && dateOnly(task.completedAt) === today) due.push(task);
   }
-  const add = { plannedDate: today };
   const groups: TaskGroup[] = [
     {
       id: "overdue",
@@ -54,8 +54,8 @@ export function todayGroups(tasks: readonly Task[], today: string): TaskGroup[] 
       tone: "danger",
       tasks: overdue.sort((one, other) => byText(one.dueDate!, other.dueDate!)),
     },
-    { id: "due", name: "Due today", tasks: due.sort(byUrgency), add },
-    { id: "planned", name: "Planned for today", tasks: planned.sort(byUrgency), add },
+    { id: "due", name: "Due today", tasks: due.sort(byUrgency) },
+    { id: "planned", name: "Planned for today", tasks: planned.sort(byUrgency), add: { plannedDate: today } },
   ];
   return groups.filter((group) => group.tasks.length > 0);
 }
