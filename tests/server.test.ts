@@ -1,6 +1,6 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdtempSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync } from "node:fs";
 import { get } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -69,4 +69,12 @@ test("a server ends with the process that started it, however that one ends", as
   }
   // The server writes to the same output, which ends with the last process that holds it.
   expect(parent.signalCode).toBe("SIGKILL");
+});
+
+test("the server looks for this computer's agents by itself, and again when asked", async () => {
+  const app = await startApp({ device: { name: "Desk" } });
+  const started = () => readFileSync(join(app.folder, "stand-ins/started.jsonl"), "utf8");
+  await expect.poll(started, { timeout: 30_000 }).toMatch(/"codex".*"app-server"/);
+  expect(started()).not.toContain("OMBRISK_");
+  expect(await app.actions.checkDeviceAction()).toEqual({ ok: true, message: "Checked Desk", refresh: true });
 });

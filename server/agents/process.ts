@@ -72,7 +72,7 @@ function found(program: string): string {
   throw new ProgramMissing(`${program} wasn't found on this computer.`);
 }
 
-function isProgram(path: string): boolean {
+export function isProgram(path: string): boolean {
   try {
     accessSync(path, constants.X_OK);
   } catch {

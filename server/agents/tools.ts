@@ -1,4 +1,4 @@
-import { existsSync, statSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { isAbsolute, join } from "node:path";
 import { usesCloud } from "../cloud/connection.ts";
@@ -13,7 +13,7 @@ import { readAgentCatalog } from "./catalogue.ts";
 import { agentExtras } from "./extras.ts";
 import { mcpLinks } from "./mcp-links.ts";
 import { localDir, roamingDir } from "./places.ts";
-import { execLine, quoted, runCommand, runFile, withFullPath } from "./process.ts";
+import { execLine, isProgram, quoted, runCommand, runFile, withFullPath } from "./process.ts";
 
 /** What this computer has of each agent. */
 export type ToolReport = Record<Agent, AgentTools>;
@@ -162,7 +162,7 @@ async function findCli(agent: Agent): Promise<Cli | null> {
 
 async function cliAt(path: string): Promise<Cli | null> {
   const command = quoted(path);
-  if (!command || !statSync(path, { throwIfNoEntry: false })?.isFile()) return null;
+  if (!command || !isProgram(path)) return null;
   const version = await versionOf(command);
   return version ? { version, path } : null;
 }
