@@ -1,12 +1,18 @@
-import { chmodSync, mkdirSync, mkdtempSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, mkdtempSync, realpathSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { vi } from "vitest";
 
-/** A computer of its own for a test: a folder with homes for both agents in it, and a way to put files there. */
+const temp = tmpdir();
+
+/**
+ * A computer of its own for a test: a folder with homes for both agents in it, and a way to put files there. Its
+ * temporary folder is another one, as nobody's work is looked for in that.
+ */
 export function agentFiles() {
-  const folder = mkdtempSync(join(tmpdir(), "agents-"));
+  const folder = realpathSync(mkdtempSync(join(temp, "agents-")));
   const places = {
+    TMPDIR: join(folder, "tmp"),
     HOME: join(folder, "home"),
     USERPROFILE: join(folder, "home"),
     CLAUDE_CONFIG_DIR: join(folder, "claude"),

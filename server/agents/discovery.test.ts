@@ -1,27 +1,28 @@
 import { mkdirSync, utimesSync } from "node:fs";
-import { relative } from "node:path";
+import { join, relative } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { setAreaFolder, setProjectFolder } from "../device/config.ts";
 import type { AreaCandidate, FolderCandidate } from "../domain/found-work.ts";
 import type { Project } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
+import { agentFiles } from "./agent-files.testing.ts";
 import { findWork } from "./discovery.ts";
-import { newHome } from "./home.testing.ts";
+import { lastFolderScan, refreshFolders } from "./folder-scan.ts";
 import { repositoryFinder } from "./repositories.ts";
 
 const DAY = 24 * 60 * 60 * 1000;
-let home: ReturnType<typeof newHome>;
+let files: ReturnType<typeof agentFiles>;
 let worked: Record<string, object>;
 
 beforeEach(() => {
-  home = newHome();
+  files = agentFiles();
   worked = {};
   freshStart();
 });
 
-const at = (path: string) => home.at(path);
-const write = (path: string, content: unknown) => home.write(path, content);
+const at = (path: string) => join(files.folder, "home", path);
+const write = (path: string, content: unknown) => files.write(`home/${path}`, content);
 
 /** Repositories, last touched so many days ago. */
 function repos(paths: string[], { daysAgo = 0, url = "" } = {}): void {
@@ -39,14 +40,14 @@ function workIn(paths: string[], { daysAgo = 0, name }: { daysAgo?: number; name
     mkdirSync(at(path), { recursive: true });
     worked[path] = { rootPaths: [at(path)], updatedAt: Date.now() - daysAgo * DAY, name };
   }
-  write(".codex/.codex-global-state.json", { "local-projects": worked });
+  files.write("codex/.codex-global-state.json", { "local-projects": worked });
 }
 
 /** What is found, by its place in the home folder. */
 async function found() {
   const { projects, areas } = await findWork();
   const byPlace = <Found extends { folder: string }>(all: Found[]): Record<string, Found> =>
-    Object.fromEntries(all.map((one) => [relative(home.at(""), one.folder), one]));
+    Object.fromEntries(all.map((one) => [relative(at(""), one.folder), one]));
   return { projects: byPlace<FolderCandidate>(projects), areas: byPlace<AreaCandidate>(areas) };
 }
 
@@ -88,7 +89,7 @@ test("a folder that holds one repository is the project of its name, with what b
   await store.createProject({ name: "Web Shop", areaId: "work" });
   repos(["web-shop/source"], { daysAgo: 200 });
   workIn(["web-shop"], { daysAgo: 3 });
-  write(".claude.json", { projects: { [at("web-shop/source/lib")]: {} } });
+  files.write("claude/.claude.json", { projects: { [at("web-shop/source/lib")]: {} } });
   mkdirSync(at("web-shop/source/lib"));
   expect((await found()).projects).toEqual({
     "web-shop/source": {
@@ -185,7 +186,23 @@ test("a folder that a marker names is offered to its project, wherever it is and
 test("a scan that has listed its share of folders looks no deeper", async () => {
   repos(["a/one", "b/two", "c"]);
   const groups = async (listings: number) =>
-    (await repositoryFinder(listings)(home.at(""))).map(({ folder }) => relative(home.at(""), folder));
+    (await repositoryFinder(listings)(at(""))).map(({ folder }) => relative(at(""), folder));
   expect(await groups(100)).toEqual(["a", "b", "c"]);
   expect(await groups(2)).toEqual(["a", "c"]);
+});
+
+test("pages see the last scan, which a failed one leaves as it is", async () => {
+  expect(lastFolderScan()).toBeNull();
+  repos(["code/tool"]);
+  workIn(["code/tool"]);
+  expect(refreshFolders()).toBe(refreshFolders());
+  await refreshFolders();
+  const scan = lastFolderScan()!;
+  expect(scan.list.map(({ folder }) => folder)).toEqual([at("code/tool")]);
+
+  vi.spyOn(store, "listProjects").mockRejectedValue(new Error("no"));
+  const log = vi.spyOn(console, "error").mockReturnValue();
+  await refreshFolders();
+  expect(log).toHaveBeenCalledExactlyOnceWith("[ombrisk] finding folders failed", new Error("no"));
+  expect(lastFolderScan()).toBe(scan);
 });

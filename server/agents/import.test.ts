@@ -4,7 +4,7 @@ import { beforeEach, expect, test } from "vitest";
 import { keyOf } from "../device/folders.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
-import { newHome } from "./home.testing.ts";
+import { agentFiles } from "./agent-files.testing.ts";
 import { foldersOfRepos, importAreas, importProjects } from "./import.ts";
 
 let base: string;
@@ -73,17 +73,17 @@ test("chosen folders become areas of different colours or the workspaces of exis
 });
 
 test("the folders that hold a repository are the linked ones and those that discovery finds", async () => {
-  const home = newHome();
+  const files = agentFiles();
   base = freshStart();
   for (const name of ["shop", "shop-2", "other"]) {
-    home.write(
-      `code/${name}/.git/config`,
+    files.write(
+      `home/code/${name}/.git/config`,
       `[remote "origin"]\nurl = https://example.com/ann/${name.split("-")[0]}`,
     );
   }
-  const folders = [home.at("code/shop-2"), home.at("code/shop")];
+  const folders = [join(files.folder, "home", "code/shop-2"), join(files.folder, "home", "code/shop")];
   await store.createProject({ name: "Shop", areaId: "work", folder: folders[0] });
-  home.write(".claude.json", { projects: Object.fromEntries(folders.map((folder) => [folder, {}])) });
+  files.write("claude/.claude.json", { projects: Object.fromEntries(folders.map((folder) => [folder, {}])) });
   const found = await foldersOfRepos(["example.com/ann/shop", "example.com/ann/none"]);
   expect(found).toEqual(new Map([["example.com/ann/shop", folders]]));
 });

@@ -14,13 +14,12 @@ import type { Area, Project } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
 import { markArea, markProject, UUID } from "./markers.ts";
 import { breathe } from "./pace.ts";
+import { runsHere } from "./this-device.ts";
 
 /** The project works in the folder on this computer from now on, also when it was pinned to another one. */
 export async function linkFolder(project: Project, folder: string): Promise<void> {
   await store.updateProject(project.id, { folder });
-  if (project.deviceId && project.deviceId !== deviceConfig().deviceId) {
-    await store.updateProject(project.id, { deviceId: null });
-  }
+  if (!runsHere(project.deviceId)) await store.updateProject(project.id, { deviceId: null });
   await markProject({ ...project, folder });
 }
 

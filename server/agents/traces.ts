@@ -1,4 +1,4 @@
-import { closeSync, openSync, readdirSync, readFileSync, readSync } from "node:fs";
+import { closeSync, openSync, readdirSync, readSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { dirname, join, parse, resolve } from "node:path";
 import { dataDir } from "../device/data-dir.ts";
@@ -9,12 +9,14 @@ import type { Harness } from "../domain/types.ts";
 import { breathe } from "./pace.ts";
 import {
   claudeAppDir,
-  claudeConfigFile,
   claudeTranscripts,
   codexConfigFile,
   codexDir,
+  recordIn,
   roamingDir,
+  textIn,
 } from "./places.ts";
+import { claudeConfig } from "./trust.ts";
 
 /** A sign that an agent worked in a folder: when (0 if unknown), and what its app calls the folder. */
 export type WorkTrace = { folder: string; source: Harness; at: number; name?: string };
@@ -51,7 +53,7 @@ async function claudeAppSessions(): Promise<WorkTrace[]> {
 
 async function claudeProjects(): Promise<WorkTrace[]> {
   const traces: WorkTrace[] = [];
-  for (const folder of Object.keys(recordOf(recordIn(claudeConfigFile())?.projects) ?? {})) {
+  for (const folder of Object.keys(recordOf(claudeConfig()?.projects) ?? {})) {
     const transcripts = join(claudeTranscripts(), folder.replace(/[^a-zA-Z0-9]/g, "-"));
     const times = (await filesBelow(transcripts, 0, /\.jsonl$/)).map(changedAt);
     traces.push({ folder, source: "claude-cli", at: Math.max(0, ...times) });
@@ -61,7 +63,7 @@ async function claudeProjects(): Promise<WorkTrace[]> {
 
 function codexProjects(): WorkTrace[] {
   const headers = /^\[projects\.(?:'([^']*)'|("(?:[^"\\]|\\.)*"))\]/gm;
-  return [...(textOf(codexConfigFile()) ?? "").matchAll(headers)].flatMap(([, plain, quoted]) =>
+  return [...(textIn(codexConfigFile()) ?? "").matchAll(headers)].flatMap(([, plain, quoted]) =>
     traceOf(plain ?? readJson(quoted), "codex-cli", 0),
   );
 }
@@ -91,16 +93,6 @@ function timeOf(value: unknown): number {
 }
 
 const changedAt = (file: string) => safeStat(file)?.mtime.getTime() ?? 0;
-
-function textOf(file: string): string | null {
-  try {
-    return readFileSync(file, "utf8");
-  } catch {
-    return null;
-  }
-}
-
-const recordIn = (file: string) => recordOf(readJson(textOf(file)));
 
 /** The files of that name so many levels below the folder. */
 async function filesBelow(folder: string, levels: number, name: RegExp): Promise<string[]> {

@@ -1,3 +1,5 @@
+import { refreshFolders } from "../agents/folder-scan.ts";
+import { linkProjects } from "../agents/links.ts";
 import { checkThisDevice, refreshAgentModels } from "../agents/tools.ts";
 import { authState, canUsePlanner, computerAccessProblem } from "../cloud/connection.ts";
 import { mcpUrl } from "../device/address.ts";
@@ -16,9 +18,11 @@ export function startBackground(): void {
   if (process.env.OMBRISK_EXIT_WITH_PARENT === "1") exitWithParent();
   setTimeout(checkTools, 3 * SECOND);
   setInterval(checkTools, 30 * MINUTE);
+  setTimeout(refreshFolders, SECOND);
   runEvery(5 * MINUTE, "agent models", () =>
     Promise.all([refreshAgentModels("claude"), refreshAgentModels("codex")]),
   );
+  runEvery(MINUTE, "project links", linkProjects);
 }
 
 /** The desktop process holds the other end of our standard input and never writes: it ends when that process does. */

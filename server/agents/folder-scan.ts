@@ -1,0 +1,39 @@
+import { deviceConfig } from "../device/config.ts";
+import { processWide } from "../device/process-wide.ts";
+import type { AreaCandidate, FolderCandidate } from "../domain/found-work.ts";
+import { findWork } from "./discovery.ts";
+import { type MarkedFolder, markedAround } from "./markers.ts";
+
+/** What the last look through this computer's folders found, for pages that can't wait for another. */
+export type FolderScan = {
+  /** When it ended, in milliseconds. */
+  at: number;
+  list: FolderCandidate[];
+  boxes: AreaCandidate[];
+  marked: MarkedFolder[];
+};
+
+const held = processWide("folders", () => ({
+  last: null as FolderScan | null,
+  running: null as Promise<void> | null,
+}));
+
+export const lastFolderScan = (): FolderScan | null => held.last;
+
+/** Looks through the folders again, or waits for the look under way. After a failure the last result stays. */
+export function refreshFolders(): Promise<void> {
+  held.running ??= scan()
+    .catch((failure) => console.error("[ombrisk] finding folders failed", failure))
+    .finally(() => {
+      held.running = null;
+    });
+  return held.running;
+}
+
+async function scan(): Promise<void> {
+  const { projects: list, areas: boxes } = await findWork({ link: false });
+  const { folders, areaFolders } = deviceConfig();
+  const linked = [...Object.values(folders), ...Object.values(areaFolders)];
+  const marked = await markedAround([...linked, ...list.map(({ folder }) => folder)]);
+  held.last = { at: Date.now(), list, boxes, marked };
+}
