@@ -65,6 +65,9 @@ export async function startApp({
       // Agents keep their configuration in the home folder: a test must not reach that of its developer.
       HOME: home,
       USERPROFILE: home,
+      ...{ CLAUDE_CONFIG_DIR: "", CODEX_HOME: "", APPDATA: "", LOCALAPPDATA: "" },
+      // Nobody's work is looked for in the temporary folder, where this one lies.
+      TMPDIR: join(folder, "tmp"),
       PATH: pathWith("agents", "windows"),
       TAVRENLY_STAND_INS: join(folder, "stand-ins"),
       ...env,

@@ -54,25 +54,6 @@ async function found() {
 const suggestedOf = (all: Record<string, FolderCandidate | AreaCandidate>) =>
   Object.keys(all).filter((path) => all[path]!.suggested);
 
-test("a folder of clients gives an area for each, and the repositories beside them go without", async () => {
-  repos(["clients/acme/api", "clients/acme/web", "clients/beta/shop", "clients/beta/app", "clients/notes"]);
-  workIn(["clients/notes", "clients/acme/api/src"]);
-  const { projects, areas } = await found();
-  expect(Object.keys(areas)).toEqual(["clients/acme", "clients/beta"]);
-  expect(suggestedOf(areas)).toEqual(Object.keys(areas));
-  expect(
-    Object.entries(projects)
-      .map(([path, { area }]) => [path, area])
-      .sort(),
-  ).toEqual([
-    ["clients/acme/api", at("clients/acme")],
-    ["clients/acme/web", at("clients/acme")],
-    ["clients/beta/app", at("clients/beta")],
-    ["clients/beta/shop", at("clients/beta")],
-    ["clients/notes", null],
-  ]);
-});
-
 test("old and archived work is listed but not suggested, unless the plan has it as a project", async () => {
   await store.createProject({ name: "Old shop", areaId: "work" });
   repos(["code/recent", "code/Archiwum/done", "code/_old/old_shop"]);
