@@ -10,12 +10,9 @@ export async function readAreaPicture(file: File, t: Translator = createTranslat
   if (file.size > MOST_BYTES) throw new Error(t("That file is over 20 MB. Pick a smaller picture."));
   const address = URL.createObjectURL(file);
   try {
-    const picture = new Image();
-    picture.src = address;
-    await picture.decode().catch(() => {
+    const small = await shrunk(address).catch(() => {
       throw new Error(t("That picture couldn't be read."));
     });
-    const small = shrink(picture);
     if (!small) {
       throw new Error(t("That picture has too much detail to keep small. Try a simpler logo."));
     }
@@ -25,7 +22,11 @@ export async function readAreaPicture(file: File, t: Translator = createTranslat
   }
 }
 
-function shrink(picture: HTMLImageElement): string | null {
+/** Null when the picture has too much detail. A vector picture may also fail to be drawn, or to be read back. */
+async function shrunk(address: string): Promise<string | null> {
+  const picture = new Image();
+  picture.src = address;
+  await picture.decode();
   // A vector picture may have no size of its own.
   const sized = picture.naturalWidth > 0 && picture.naturalHeight > 0;
   const width = sized ? picture.naturalWidth : 64;

@@ -1,5 +1,6 @@
 "use client";
 
+import { usePathname } from "next/navigation";
 import {
   type CSSProperties,
   type MouseEvent,
@@ -63,6 +64,10 @@ export function SidebarColumn({ busy, onLeave, children }: ColumnProps) {
     onLeave();
   };
   useEscape(leave);
+  // What is made or found opens its page without a link of the column.
+  const path = usePathname();
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every new page closes it
+  useEffect(() => setDrawer(false), [path]);
 
   useKeyDown((event) => {
     const { key, ctrlKey, metaKey, altKey, shiftKey, target } = event;

@@ -1,4 +1,4 @@
-import type { KeyboardEvent } from "react";
+import { type KeyboardEvent, useRef } from "react";
 import { Icon } from "./icons.tsx";
 import { cx, IconButton } from "./ui.tsx";
 
@@ -22,6 +22,7 @@ type GrowingProps = TextProps & {
 
 /** One line of words that wraps where it must. */
 export function GrowingText({ label, text, write, leave, enter, className, ...rest }: GrowingProps) {
+  const end = useRef<HTMLSpanElement>(null);
   return (
     <div className={cx("growing-text", className)} data-text={text}>
       <textarea
@@ -34,10 +35,12 @@ export function GrowingText({ label, text, write, leave, enter, className, ...re
           if (!isEnter(event)) return;
           event.preventDefault();
           if (enter) enter();
-          else event.currentTarget.blur();
+          else end.current!.focus({ preventScroll: true });
         }}
         {...rest}
       />
+      {/* Whoever leaves with Enter goes on from here with Tab. */}
+      <span ref={end} tabIndex={-1} className="absolute outline-none" />
     </div>
   );
 }
