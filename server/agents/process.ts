@@ -99,6 +99,7 @@ export function withFullPath(line: string): string {
   const program = inQuotes ?? bare;
   if (!start || !program) return line;
   const path = quoted(found(program));
+  // From a folder with such a name only the interpreter itself can start it.
   return path ? path + line.slice(start.length) : line;
 }
 
