@@ -41,8 +41,6 @@ async function drag(from: ReturnType<typeof chip>, to: ReturnType<typeof chip>) 
 
 test("a task is dragged onto a day, onto its deadline flag, and back among those without a date", async () => {
   await add("Slides");
-  // With it the list is there all the time. Otherwise it comes with the drag, and the days make room for it.
-  await add("Notes");
   await open();
   await drag(list().getByTitle("Slides"), day(early));
   await page.mouse.up();
@@ -59,7 +57,10 @@ test("a task is dragged onto a day, onto its deadline flag, and back among those
 
   await drag(chip(later, "Slides"), day(early));
   expect(await flag.count()).toBe(0);
-  await drag(chip(later, "Slides"), list().getByText("Drop here to remove the date"));
+  // Without an open list the days stay in their places, and the date is dropped above them.
+  const place = await day(later).boundingBox();
+  await drag(chip(later, "Slides"), page.getByText("Drop here to remove the date"));
+  expect(await day(later).boundingBox()).toEqual(place);
   await page.mouse.up();
   await page.getByText("has no date now").waitFor();
   await list().getByTitle("Slides").waitFor();

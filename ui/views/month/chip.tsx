@@ -24,9 +24,11 @@ export type ChipContext = {
   actions: ChipActions;
 };
 
-const LOOK = "flex h-5.5 w-full min-w-0 flex-none items-center gap-1.25 rounded-mark px-1.25 text-code";
+const LOOK =
+  "flex h-5.5 w-full min-w-0 flex-none items-center gap-1.25 rounded-mark px-1.25 text-code @max-[56px]/day:gap-0.5 @max-[56px]/day:px-0.5";
 const TIME = "tabular-nums @max-[72px]/day:hidden";
-const FRAMED = "border border-line2 bg-panel text-fg2 hover:bg-hover";
+const FRAMED = "border bg-panel hover:bg-hover";
+const QUIET = "border-line2 text-fg2";
 
 export function Chip({ chip, ctx }: { chip: MonthChip; ctx: ChipContext }) {
   const t = useTranslation();
@@ -53,7 +55,7 @@ export function Chip({ chip, ctx }: { chip: MonthChip; ctx: ChipContext }) {
         prefetch={false}
         href={`/project/${project.id}`}
         title={t("{0} target date", [project.name])}
-        className={cx(LOOK, FRAMED)}
+        className={cx(LOOK, FRAMED, QUIET)}
       >
         <Diamond color={projectColor(project, areas)} size={10} />
         <span className="truncate">{project.name}</span>
@@ -76,19 +78,21 @@ function DatedTask({ chip, ctx }: { chip: TaskChip; ctx: ChipContext }) {
       {...(kind === "done" ? {} : source(task, kind))}
       className={cx(
         LOOK,
-        kind === "done" ? "text-dim line-through hover:bg-hover" : FRAMED,
-        chip.kind === "due" &&
-          (chip.overdue
-            ? "border-danger-line text-danger"
-            : dateOnly(task.dueDate!) === ctx.today && "border-ctl font-medium text-fg"),
+        kind === "done" ? "text-dim line-through hover:bg-hover" : cx(FRAMED, toneOf(chip, ctx.today)),
         dragged?.key === task.key && dragged.kind === kind && "dragged",
       )}
     >
-      <Icon name={icon[kind]} size={11} strokeWidth={2} />
+      <Icon name={icon[kind]} size={11} strokeWidth={2} className="@max-[56px]/day:size-2" />
       {time && <span className={TIME}>{time}</span>}
       <span className="truncate">{task.title}</span>
     </MenuButton>
   );
+}
+
+function toneOf(chip: TaskChip, today: string): string {
+  if (chip.kind !== "due") return QUIET;
+  if (chip.overdue) return "border-danger-line text-danger";
+  return dateOnly(chip.task.dueDate!) === today ? "border-ctl font-medium text-fg" : QUIET;
 }
 
 type MenuButtonProps = Partial<ReturnType<MonthDrag["source"]>> & {

@@ -39,7 +39,7 @@ export function DayCell(props: DayProps) {
       role="group"
       aria-label={name}
       className={cx(
-        "group/day @container/day relative flex min-h-0 min-w-0 flex-col gap-0.75 border-line border-t border-l px-1 py-1",
+        "group/day @container/day relative flex min-h-0 min-w-0 flex-col gap-0.75 border-line border-t border-l px-1 py-1 max-sm:px-px",
         over ? "drop-into" : day === ctx.today ? "bg-hover" : !day.startsWith(month) && "bg-shade",
         expanded && "z-3",
       )}
@@ -60,8 +60,8 @@ export function DayCell(props: DayProps) {
             {...DUE_FLAG}
             title={t("Drop here to make it the due date")}
             className={cx(
-              "flex h-5 min-w-0 items-center gap-1 rounded-mark border border-line2 bg-raised px-1.5 text-tiny",
-              over.toDue && "border-accent-line text-accent",
+              "flex h-5 min-w-0 items-center gap-1 rounded-mark border bg-raised px-1.5 text-tiny",
+              over.toDue ? "border-accent-line text-accent" : "border-line2",
             )}
           >
             <Icon name="flag" size={10} strokeWidth={2} />

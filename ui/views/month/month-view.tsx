@@ -19,7 +19,7 @@ import type { ChipActions } from "./chip-menu.tsx";
 import { chipsByDay, type Filter, fittingChips } from "./chips.ts";
 import { DayCell } from "./day-cell.tsx";
 import { type DateKind, movedTo, withoutDate } from "./moves.ts";
-import { UndatedList } from "./undated-list.tsx";
+import { NoDateZone, UndatedList } from "./undated-list.tsx";
 import { useMonthDrag } from "./use-month-drag.ts";
 
 /** Less than this, and the days would be too narrow beside the tasks without a date. */
@@ -100,6 +100,7 @@ export function MonthView({ data, initialKey }: MonthProps) {
   };
   const chipContext: ChipContext = { places: ctx, today, selectedId: selected?.id, movedId, drag, actions };
 
+  const listIsOpen = !selected && width >= ROOM_FOR_LIST && listed.length + undatedCount > undated.length;
   const removesDate = drag.dragged !== null && drag.dragged.kind !== "none";
   return (
     <div ref={page} className="flex min-w-0 flex-1">
@@ -121,15 +122,21 @@ export function MonthView({ data, initialKey }: MonthProps) {
         </ViewHeader>
         <div className="view-bar gap-1.5 overflow-x-auto [scrollbar-width:none]">
           <Filters hidden={hidden} onChange={setHidden} />
-          <span
-            title={summary.text}
-            className={cx(
-              "min-w-0 flex-1 truncate text-right max-sm:hidden @max-xl/view:hidden",
-              summary.danger && "text-danger",
-            )}
-          >
-            {summary.text}
-          </span>
+          {removesDate && !listIsOpen ? (
+            <span className="sticky right-0 ml-auto flex-none bg-panel" {...drag.list}>
+              <NoDateZone over={drag.landing === "list"} className="h-6 px-3" />
+            </span>
+          ) : (
+            <span
+              title={summary.text}
+              className={cx(
+                "min-w-0 flex-1 truncate text-right max-sm:hidden @max-xl/view:hidden",
+                summary.danger && "text-danger",
+              )}
+            >
+              {summary.text}
+            </span>
+          )}
         </div>
         <div className="grid h-8 flex-none grid-cols-7 items-center text-caption text-mut2">
           {WEEKDAYS.map((weekday) => (
@@ -162,14 +169,13 @@ export function MonthView({ data, initialKey }: MonthProps) {
           })}
         </div>
       </section>
-      <div className={cx("relative flex flex-none", selected && "md:min-w-70 md:flex-[0_1_auto]")}>
+      <div className={cx("flex flex-none", selected && "md:min-w-70 md:flex-[0_1_auto]")}>
         <SelectedTask selection={selection} ctx={ctx} />
-        {(!selected || removesDate) && width >= ROOM_FOR_LIST && (
+        {!selected && width >= ROOM_FOR_LIST && (
           <UndatedList
             tasks={listed}
-            count={undatedCount - undated.length + listed.length}
             heldBack={undatedCount - undated.length}
-            covers={selected !== null}
+            open={listIsOpen}
             ctx={chipContext}
           />
         )}

@@ -7,31 +7,43 @@ import { type ChipContext, MenuButton } from "./chip.tsx";
 
 type ListProps = {
   tasks: readonly Task[];
-  /** How many there are, with those that aren't listed. */
-  count: number;
   /** How many more there are than the page has. */
   heldBack: number;
-  /** It stands over the details of a task, while a date can be dropped on it. */
-  covers: boolean;
+  /** During a drag it neither comes nor goes: the days would slide away under the pointer. */
+  open: boolean;
   ctx: ChipContext;
 };
 
+export function NoDateZone({ over, className }: { over: boolean; className: string }) {
+  const t = useTranslation();
+  return (
+    <p
+      className={cx(
+        "flex items-center justify-center gap-2 rounded-control border border-dashed text-caption",
+        over ? "border-accent text-accent" : "border-ctl text-mut",
+        className,
+      )}
+    >
+      <Icon name="x" size={14} />
+      {t("Drop here to remove the date")}
+    </p>
+  );
+}
+
 /** Tasks that can be dragged onto a day. A date dropped on them goes. */
-export function UndatedList({ tasks, count, heldBack, covers, ctx }: ListProps) {
+export function UndatedList({ tasks, heldBack, open, ctx }: ListProps) {
   const t = useTranslation();
   const { dragged, landing, source, list } = ctx.drag;
-  const takesDates = dragged !== null && dragged.kind !== "none";
+  const takesDates = open && dragged !== null && dragged.kind !== "none";
   const over = landing === "list";
-  const open = takesDates || count > 0;
+  const count = tasks.length + heldBack;
   return (
     <aside
       aria-label={t("Tasks without a date")}
       inert={!open}
       className={cx(
-        "overflow-hidden border-line bg-panel max-md:hidden",
-        covers
-          ? "absolute inset-0 z-1 border-l"
-          : cx("flex-none transition-[width] duration-200", open ? "w-70 border-l" : "w-0"),
+        "flex-none overflow-hidden border-line bg-panel transition-[width] duration-200 max-md:hidden",
+        open ? "w-70 border-l" : "w-0",
       )}
       {...list}
     >
@@ -42,15 +54,7 @@ export function UndatedList({ tasks, count, heldBack, covers, ctx }: ListProps) 
         </header>
         <div className="panel-body px-4 pt-3">
           {takesDates ? (
-            <p
-              className={cx(
-                "flex h-16 items-center justify-center gap-2 rounded-control border border-dashed text-caption",
-                over ? "border-accent text-accent" : "border-ctl text-mut",
-              )}
-            >
-              <Icon name="x" size={14} />
-              {t("Drop here to remove the date")}
-            </p>
+            <NoDateZone over={over} className="h-16" />
           ) : (
             <p className="text-caption text-mut leading-4.5">
               {t(
