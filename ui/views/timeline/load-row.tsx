@@ -36,7 +36,7 @@ export const LoadRow = memo(function LoadRow({ loads, dayMinutes, scale, first, 
         className="absolute inset-y-0 text-mut2 text-tiny"
         style={{ left, width }}
       >
-        {scale.dayW >= textWidth(text) + 2 && <span className="absolute top-0.5">{text}</span>}
+        {scale.dayW >= textWidth(text) + 2 && <span className="absolute top-0.5 z-2 bg-panel">{text}</span>}
         <span className="absolute inset-x-0 bottom-1 rounded-[2px] bg-fill" style={{ height: FULL }} />
         <span
           className={cx("absolute inset-x-0 bottom-1 rounded-[2px]", isPast ? "bg-ctl" : "bg-mut2")}

@@ -58,6 +58,8 @@ export function TaskBar({
   const isShown = layers.tasks && isVisible(span);
   const look = barStyle(task, sessions.at(-1), row.color);
   const box = spanBox(span, scale);
+  // The middle of a short bar stays free: it moves the task.
+  const edge = Math.min(8, Math.floor((box.width - 8) / 2));
   const { flag, dot, after } = barTrail(span, box, scale, { deadlines: layers.deadlines, dot: look.dot });
   const label = dragText ?? state.short;
   const place = labelPlace(label, box, after, scale.gridW, look.check);
@@ -85,14 +87,16 @@ export function TaskBar({
               {place === "inside" && <span>{label}</span>}
             </span>
             {onBarDrag &&
+              edge >= 3 &&
               EDGES.map(({ part, title, className }) => (
                 <span
                   key={part}
                   title={t(title)}
-                  className={cx("absolute inset-y-0 w-2 cursor-ew-resize", className)}
+                  className={cx("absolute inset-y-0 cursor-ew-resize", className)}
+                  style={{ width: edge }}
                   onPointerDown={(press) => onBarDrag(press, row, part)}
                 >
-                  <span className="absolute inset-y-1 left-[3px] w-0.5 rounded-full bg-mut not-group-hover/bar:invisible" />
+                  <span className="absolute inset-y-1 left-1/2 w-0.5 -translate-x-1/2 rounded-full bg-mut not-group-hover/bar:invisible" />
                 </span>
               ))}
           </div>

@@ -194,12 +194,20 @@ type AllDayProps = {
   landing: string | null;
   onPress: (task: Task) => void;
   onTakeHold: TakeHold;
+  className: string;
 };
 
-export const AllDayRow = memo(function AllDayRow({ days, items, focus, landing, ...shared }: AllDayProps) {
+export const AllDayRow = memo(function AllDayRow({
+  days,
+  items,
+  focus,
+  landing,
+  className,
+  ...shared
+}: AllDayProps) {
   const t = useTranslation();
   return (
-    <div className={cx(COLUMNS, "min-h-7.5 border-line border-b")}>
+    <div className={cx(COLUMNS, "min-h-7.5 border-line border-b", className)}>
       <span className={cx(GUTTER, "pt-2 pr-2 text-right text-mut2 text-tiny")}>{t("Day")}</span>
       {days.map((day, index) => (
         <div
@@ -221,7 +229,7 @@ export const AllDayRow = memo(function AllDayRow({ days, items, focus, landing, 
   );
 });
 
-type ItemProps = Omit<AllDayProps, "days" | "items" | "focus" | "landing"> & { task: Task };
+type ItemProps = Omit<AllDayProps, "days" | "items" | "focus" | "landing" | "className"> & { task: Task };
 
 function AllDayItem({ task, places, selectedId, draggedId, onPress, onTakeHold }: ItemProps) {
   const agent = taskAgent(task);

@@ -69,12 +69,12 @@ export function WeekView({ data, initialKey }: WeekProps) {
   }, [days, events, plan, showsPlan, tasks, runs, toPlace, ctx, now, t]);
 
   const monday = days[0]!;
+  const first = Math.max(0, week.current ? minutesOf(timeOf(now)!) - 120 : minutesOf(rules.workStart) - 30);
   // biome-ignore lint/correctness/useExhaustiveDependencies: only another week scrolls
   useLayoutEffect(() => {
-    const first = week.current ? minutesOf(timeOf(now)!) - 120 : minutesOf(rules.workStart) - 30;
     const element = grid.current!;
     const column = element.querySelector<HTMLElement>(`[data-drop="grid"][data-day="${today}"]`);
-    element.scrollTo((column?.offsetLeft ?? 0) - 52, yOf(Math.max(0, first)));
+    element.scrollTo((column?.offsetLeft ?? 0) - 52, yOf(first));
   }, [monday]);
 
   function focusOn(day: string) {
@@ -85,6 +85,7 @@ export function WeekView({ data, initialKey }: WeekProps) {
 
   const drop = drag?.drop;
   const draggedId = drag?.grip.task.id;
+  const hasAllDay = shown.allDay.some((items) => items.length > 0);
   const shared = { selectedId: selected?.id, draggedId, onPress: toggle, onTakeHold: takeHold };
   const dueOnFocus = shown.dues[days.indexOf(focus)]!.tasks;
   return (
@@ -118,18 +119,25 @@ export function WeekView({ data, initialKey }: WeekProps) {
         <DayStrip days={days} dues={shown.dues} today={today} focus={focus} onFocus={focusOn} />
 
         <div ref={grid} className="scroll relative overflow-x-auto max-md:flex-none max-md:overflow-visible">
+          {/* The view begins there before the page's script has loaded, too. */}
+          <span
+            className="absolute size-px [scroll-initial-target:nearest]"
+            style={{ top: `calc(${yOf(first)}px + var(--spacing-group))` }}
+          />
           {dueOnFocus.length > 0 && (
             <DueList tasks={dueOnFocus} day={focus} now={now} selectedId={selected?.id} onPress={toggle} />
           )}
           <div className="sticky top-0 z-5 min-w-min bg-panel">
             <DayHeads days={days} dues={shown.dues} today={today} hovered={hovered} />
-            {(drag || shown.allDay.some((items) => items.length > 0)) && (
+            {(drag || hasAllDay) && (
               <AllDayRow
                 days={days}
                 items={shown.allDay}
                 focus={focus}
                 places={ctx}
                 landing={drop?.on === "allday" ? drop.day : null}
+                // There only for the drag, it would push the hours away from under the pointer.
+                className={cx(!hasAllDay && "absolute inset-x-0 top-full bg-panel")}
                 {...shared}
               />
             )}
