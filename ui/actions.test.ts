@@ -29,10 +29,17 @@ test("saves of one record arrive in the order they were made, and other records 
   answers[3]!(Response.json({ ok: true }));
   await vi.waitFor(() => expect(sent.at(-1)).toBe("deleteTaskAction[7]"));
 
+  // Two ways to change one order are one after the other.
+  actions.reorderProjectsAction(["a", "b"]);
+  actions.moveProjectsAction(["a"], "work", ["b", "a"]);
+  expect(sent.at(-1)).toBe('reorderProjectsAction[["a","b"]]');
+  answers.at(-1)!(Response.json({ ok: true }));
+  await vi.waitFor(() => expect(sent.at(-1)).toBe('moveProjectsAction[["a"],"work",["b","a"]]'));
+
   // An agent that is started reads all that was changed before, and what comes later doesn't wait for it.
   const { startSessionAction } = actions as unknown as Record<string, (taskId: number) => Promise<unknown>>;
   startSessionAction!(8);
-  expect(sent.at(-1)).toBe("deleteTaskAction[7]");
+  expect(sent.at(-1)).toContain("moveProjectsAction");
   for (const answer of answers) answer(Response.json({ ok: true }));
   await vi.waitFor(() => expect(sent.at(-1)).toBe("startSessionAction[8]"));
   actions.updateTaskAction(8, { title: "Later" });

@@ -16,14 +16,18 @@ export const actions = new Proxy({} as Caller, {
     (_, name) =>
     (...given: unknown[]) => {
       const send = () => call(String(name), given);
+      if (ASKS.test(String(name))) return send();
       return STARTS_AGENT.test(String(name))
         ? afterAll(send)
         : inTurn(recordOf(String(name), given[0]), send);
     },
 });
 
-/** An agent reads what was changed before it starts. */
-const STARTS_AGENT = /^(start|resume|reopen)Session|^requestChanges/;
+/** They change nothing of the plan, and may take long. */
+const ASKS = /^(taskModels|findWork|checkDevice)/;
+
+/** An agent reads what was changed before it starts, here or on another computer. */
+const STARTS_AGENT = /^(start|resume|reopen|request)Session|^request(Resume|Changes)|^approveLaunch/;
 
 /** What the first argument of a call is the id of, by the call's name. */
 const KINDS: [name: RegExp, kind: string][] = [
@@ -36,9 +40,12 @@ const KINDS: [name: RegExp, kind: string][] = [
   [/Session/, "session"],
 ];
 
+/** Calls about several records, such as their new order, are one after another for the whole kind. */
 function recordOf(name: string, id: unknown): string {
-  const isId = typeof id === "number" || typeof id === "string";
-  return isId ? `${KINDS.find(([form]) => form.test(name))?.[1] ?? name} ${id}` : name;
+  const kind = KINDS.find(([form]) => form.test(name))?.[1] ?? name;
+  // Whichever is chosen, there is one default.
+  const isId = (typeof id === "number" || typeof id === "string") && !name.startsWith("setDefault");
+  return isId ? `${kind} ${id}` : kind;
 }
 
 /** The last call about each record, until it is answered. */
