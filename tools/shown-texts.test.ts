@@ -27,7 +27,7 @@ test("every shown text has its Polish entry", () => {
 test("texts are found where people see them, and only there", () => {
   const labels = `export const LABEL = { day: "every day", week: "Every week" };`;
   const view = `
-    import { LABEL } from "../server/domain/labels.ts";
+    import { LABEL } from "../server/domain/tasks.ts";
     const GONE = "it's gone";
     const SIGNS = "? !";
     /* translated */ const WORDS = ["just now"];
@@ -43,7 +43,7 @@ test("texts are found where people see them, and only there", () => {
     }`;
   const found = shownTexts(
     new Map([
-      ["server/domain/labels.ts", labels],
+      ["server/domain/tasks.ts", labels],
       ["ui/view.tsx", view],
     ]),
   );

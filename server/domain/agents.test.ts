@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { agentOf, canRun, extrasOf, loginOf, NO_AGENT_TOOLS, surfaceOf } from "./agents.ts";
+import { agentOf, canRun, codexEnvProblem, extrasOf, loginOf, NO_AGENT_TOOLS, surfaceOf } from "./agents.ts";
 
 test("a task's own agent goes before its project's, and the user's own work has none", () => {
   expect(agentOf({ agent: "human" }, "codex")).toBe(null);
@@ -46,4 +46,11 @@ test("sign-in states and extras have a fixed shape", () => {
     accountAt: AT,
   });
   expect(extrasOf([])).toBeUndefined();
+});
+
+test("a cloud environment has a plain name", () => {
+  const accepted = (text: string) => codexEnvProblem(text) === null;
+  const good = ["my_env2", "org/repo: main", "a".repeat(100)];
+  const bad = ["_env", "café", "a#b", "a".repeat(101), "", "env\n"];
+  expect([...good, ...bad].filter(accepted)).toEqual(good);
 });

@@ -1,7 +1,5 @@
 import { expect, test } from "vitest";
-import { codexEnvProblem } from "./agents.ts";
-import { appVersionOk, deviceOnline } from "./computers.ts";
-import { SESSION_URL } from "./sessions.ts";
+import { appVersionOk, cleanDeviceName, deviceOnline } from "./computers.ts";
 import type { Device } from "./types.ts";
 
 test("a computer is online for two minutes after it was last seen", () => {
@@ -15,26 +13,9 @@ test("a computer is online for two minutes after it was last seen", () => {
   expect([seen(null), seen("yesterday")]).toEqual([false, false]);
 });
 
-test("environments, links and versions are accepted by their form", () => {
-  const cases: [check: (text: string) => boolean, good: string[], bad: string[]][] = [
-    [
-      (text) => codexEnvProblem(text) === null,
-      ["my_env2", "org/repo: main", "a".repeat(100)],
-      ["_env", "café", "a#b", "a".repeat(101), "", "env\n"],
-    ],
-    [
-      (text) => SESSION_URL.test(text),
-      ["https://x.org/s/1?a=b", `https://${"a".repeat(1000)}`],
-      ["http://x.org", "https://x.org/a b", `https://x.org/"`, `https://${"a".repeat(1001)}`, "https://"],
-    ],
-    [
-      appVersionOk,
-      ["1.4.2", "2.0.0-beta.1", "1.2.3+build.5", "7"],
-      ["1.2.3.4.5", "v1.2", `12.34.56-${"a".repeat(32)}`, "1.", ""],
-    ],
-  ];
-  for (const [check, good, bad] of cases) {
-    expect(good.filter((text) => !check(text))).toEqual([]);
-    expect(bad.filter(check)).toEqual([]);
-  }
+test("a computer's name is one short line, its version a plain one", () => {
+  expect(cleanDeviceName("  Desk\n\ntop ")).toBe("Desk top");
+  expect(cleanDeviceName("a".repeat(100))).toHaveLength(80);
+  expect(["1.4.2", "2.0.0-beta.1", "1.2.3+build.5", "7"].filter((text) => !appVersionOk(text))).toEqual([]);
+  expect(["1.2.3.4.5", "v1.2", `12.34.56-${"a".repeat(32)}`, "1.", ""].filter(appVersionOk)).toEqual([]);
 });

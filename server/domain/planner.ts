@@ -1,5 +1,5 @@
 import { addDaysStr, dateOnly, hhmm, minutesOf, timeOf, toDateStr, workDayOf } from "./dates.ts";
-import { urgencyOf } from "./labels.ts";
+import { urgencyOf } from "./tasks.ts";
 import type { EventOccurrence, Session, Settings, Task } from "./types.ts";
 
 /** A suggested stretch of focus time: the review of a finished agent session, or the user's own work. */

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { byTopic, preferenceOf, SUGGESTED_TOPICS, topicOrder } from "./preferences.ts";
+import { byTopic, cleanPreference, preferenceOf, SUGGESTED_TOPICS, topicOrder } from "./preferences.ts";
 
 test("suggested topics come first, in their order", () => {
   const suggested = SUGGESTED_TOPICS.map(({ name }) => name.toLowerCase());
@@ -19,6 +19,7 @@ test("a preference row without a topic or a text is none", () => {
   });
   expect(preferenceOf({ ...row, topic: "  " })).toBeNull();
   expect(preferenceOf({ ...row, text: 5 })).toBeNull();
+  expect(cleanPreference(`${"a".repeat(499)} ${"b".repeat(100)}`)).toBe("a".repeat(499));
 
   const order = [
     ["Food", 1],

@@ -1,8 +1,6 @@
 import { expect, test } from "vitest";
 import { criteriaOf, linksOf } from "./reports.ts";
 
-const _AT = "2026-03-05T10:00:00.000Z";
-
 test("a report's criteria and links keep their usable items", () => {
   expect(
     criteriaOf([{ text: "Tests pass", verdict: "met", note: 5 }, { verdict: "met" }, null, "x"]),

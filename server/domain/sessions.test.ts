@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { otherSessionsOf } from "./sessions.ts";
+import { otherSessionsOf, SESSION_URL } from "./sessions.ts";
 
 const AT = "2026-03-05T10:00:00.000Z";
 
@@ -31,4 +31,16 @@ test("outside sessions are kept when they are whole", () => {
   expect(otherSessionsOf(broken.map((fault) => ({ ...session, ...fault })))).toEqual([]);
   expect(otherSessionsOf(Array(40).fill(session))).toHaveLength(30);
   expect(otherSessionsOf("[]")).toEqual([]);
+});
+
+test("a session's page has a safe address", () => {
+  const good = ["https://x.org/s/1?a=b", `https://${"a".repeat(1000)}`];
+  const bad = [
+    "http://x.org",
+    "https://x.org/a b",
+    `https://x.org/"`,
+    `https://${"a".repeat(1001)}`,
+    "https://",
+  ];
+  expect([...good, ...bad].filter((text) => SESSION_URL.test(text))).toEqual(good);
 });

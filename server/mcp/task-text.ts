@@ -1,5 +1,5 @@
-import { PRIORITY_LABEL, STATUS_LABEL } from "../domain/labels.ts";
 import { REPEAT_LABEL } from "../domain/repeat.ts";
+import { PRIORITY_LABEL, STATUS_LABEL } from "../domain/tasks.ts";
 import type { Session, Surface, Task } from "../domain/types.ts";
 import { addUse, agentUseLine, hasUse, NO_USE, sessionUse } from "../domain/usage.ts";
 import { store } from "../store/facade.ts";

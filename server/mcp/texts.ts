@@ -1,10 +1,10 @@
 import { AGENT_LABEL } from "../domain/agents.ts";
 import type { ProjectCounts } from "../domain/counts.ts";
 import { dateOnly, parseLocal, timeOf } from "../domain/dates.ts";
-import { PRIORITY_LABEL, STATUS_LABEL } from "../domain/labels.ts";
 import { PALETTE } from "../domain/palette.ts";
 import { topicOrder } from "../domain/preferences.ts";
 import { REPEAT_LABEL } from "../domain/repeat.ts";
+import { PRIORITY_LABEL, STATUS_LABEL } from "../domain/tasks.ts";
 import { formatDate } from "../domain/translate.ts";
 import type {
   Area,

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useMemo, useRef } from "react";
 import { dateOnly } from "../../server/domain/dates.ts";
-import { PRIORITY_LABEL, STATUS_LABEL } from "../../server/domain/labels.ts";
+import { PRIORITY_LABEL, STATUS_LABEL } from "../../server/domain/tasks.ts";
 import type { Area, Priority, Project, TaskStatus } from "../../server/domain/types.ts";
 import { Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";

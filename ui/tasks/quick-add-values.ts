@@ -1,7 +1,7 @@
 import { agentOf } from "../../server/domain/agents.ts";
 import { dateOnly, hhmm, parseLocal, timeOf, toDateTimeStr } from "../../server/domain/dates.ts";
-import { PRIORITY_LABEL } from "../../server/domain/labels.ts";
 import type { QuickAddResult, QuickAddToken } from "../../server/domain/parse.ts";
+import { PRIORITY_LABEL } from "../../server/domain/tasks.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type { Doer, Priority, Project, Surface, TaskStatus } from "../../server/domain/types.ts";
 import type { AddDefaults } from "../shell/events.ts";

@@ -1,4 +1,4 @@
-import { PRIORITY_LABEL, STATUS_LABEL } from "../../server/domain/labels.ts";
+import { PRIORITY_LABEL, STATUS_LABEL } from "../../server/domain/tasks.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type { Area, Priority, Project, TaskStatus } from "../../server/domain/types.ts";
 import { AreaMark, Icon, type IconName, PriorityIcon, StatusIcon } from "../shell/icons.tsx";

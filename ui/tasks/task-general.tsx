@@ -1,8 +1,8 @@
 import type { ComponentProps } from "react";
 import { DOER_LABEL } from "../../server/domain/agents.ts";
 import { dueInfo } from "../../server/domain/dates.ts";
-import { PRIORITY_LABEL, STATUS_LABEL } from "../../server/domain/labels.ts";
 import { REPEAT_LABEL, REPEATS } from "../../server/domain/repeat.ts";
+import { PRIORITY_LABEL, STATUS_LABEL } from "../../server/domain/tasks.ts";
 import type { Doer, Priority, Project, Repeat, Task, TaskStatus } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { DoerIcon, doerItems } from "../sessions/doer.tsx";

@@ -1,6 +1,6 @@
 import { useLayoutEffect, useRef, useState } from "react";
-import { cleanDoneWhen } from "../../server/domain/labels.ts";
 import { VERDICT_LABEL } from "../../server/domain/sessions.ts";
+import { cleanDoneWhen } from "../../server/domain/tasks.ts";
 import type { ActionResult, Criterion } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useOptimisticList } from "../shell/action.ts";

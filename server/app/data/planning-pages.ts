@@ -1,5 +1,5 @@
 import { parseLocal, toDateStr } from "../../domain/dates.ts";
-import { urgencyOf } from "../../domain/labels.ts";
+import { urgencyOf } from "../../domain/tasks.ts";
 import type { Task, TaskStatus } from "../../domain/types.ts";
 
 /* What the pages that show the plan in time share. */

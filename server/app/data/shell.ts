@@ -1,6 +1,6 @@
 import { isOpenTask, taskCounts, type UsageCounts } from "../../domain/counts.ts";
 import { dateOnly, todayStr } from "../../domain/dates.ts";
-import { taskHref } from "../../domain/labels.ts";
+import { taskHref } from "../../domain/tasks.ts";
 import type { Area, Project, Task, TaskStatus } from "../../domain/types.ts";
 import { store } from "../../store/facade.ts";
 

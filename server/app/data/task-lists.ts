@@ -1,7 +1,7 @@
 import type { TaskGroup } from "../../../ui/tasks/task-groups.ts";
 import { isOpenTask } from "../../domain/counts.ts";
 import { dateOnly } from "../../domain/dates.ts";
-import { STATUS_LABEL, urgencyOf } from "../../domain/labels.ts";
+import { STATUS_LABEL, urgencyOf } from "../../domain/tasks.ts";
 import type { Project, Task, TaskStatus } from "../../domain/types.ts";
 
 /* Which tasks the list pages show, and under which heads. */

@@ -1,7 +1,6 @@
 import { z } from "zod";
 import { isOpenTask } from "../../domain/counts.ts";
 import { addDaysStr, dateOnly, dayDiff, parseLocal, toDateStr, workDayOf } from "../../domain/dates.ts";
-import { PRIORITY_LABEL } from "../../domain/labels.ts";
 import {
   freeMinutes,
   type Plan,
@@ -9,6 +8,7 @@ import {
   type TimeBlock,
   totalMinutes,
 } from "../../domain/planner.ts";
+import { PRIORITY_LABEL } from "../../domain/tasks.ts";
 import type { EventOccurrence, Settings, Task } from "../../domain/types.ts";
 import { store } from "../../store/facade.ts";
 import { isDueOn, isOverdue } from "../due.ts";

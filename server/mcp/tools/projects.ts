@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { saveProject } from "../../agents/projects.ts";
 import { isOpenTask, taskCounts } from "../../domain/counts.ts";
-import { STATUS_LABEL } from "../../domain/labels.ts";
+import { STATUS_LABEL } from "../../domain/tasks.ts";
 import type { TaskStatus } from "../../domain/types.ts";
 import { startsAfterWouldLoop } from "../../plan/loops.ts";
 import { nextReadyTask } from "../../plan/planning.ts";

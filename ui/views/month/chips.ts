@@ -1,5 +1,5 @@
 import { dateOnly, timeOf } from "../../../server/domain/dates.ts";
-import { urgencyOf } from "../../../server/domain/labels.ts";
+import { urgencyOf } from "../../../server/domain/tasks.ts";
 import type { EventOccurrence, Project, Task } from "../../../server/domain/types.ts";
 import { isOverdue } from "../task-look.ts";
 

@@ -1,6 +1,6 @@
 import { addDaysStr, dateOnly, dayDiff, timeOf } from "../../../server/domain/dates.ts";
-import { urgencyOf } from "../../../server/domain/labels.ts";
 import type { ProjectTarget } from "../../../server/domain/project-targets.ts";
+import { urgencyOf } from "../../../server/domain/tasks.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { EventOccurrence, Task } from "../../../server/domain/types.ts";
 

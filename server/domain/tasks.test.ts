@@ -1,7 +1,5 @@
 import { expect, test } from "vitest";
-import { cleanDeviceName } from "./computers.ts";
-import { cleanDoneWhen, taskHref } from "./labels.ts";
-import { cleanPreference } from "./preferences.ts";
+import { cleanDoneWhen, taskHref } from "./tasks.ts";
 
 test("a task opens in its project, else in its area, else in the inbox", () => {
   const task = { key: "HOM-1", areaId: "home", projectId: "flat" };
@@ -10,11 +8,8 @@ test("a task opens in its project, else in its area, else in the inbox", () => {
   expect(taskHref({ ...task, projectId: null, areaId: null })).toBe("/inbox?task=HOM-1");
 });
 
-test("names, items and preferences are folded and cut", () => {
-  expect(cleanDeviceName("  Desk\n\ntop ")).toBe("Desk top");
-  expect(cleanDeviceName("a".repeat(100))).toHaveLength(80);
+test("what makes a task done is folded, cut and listed once", () => {
   expect(cleanDoneWhen(["Tests pass", "  Tests \t pass ", ""])).toEqual(["Tests pass"]);
   expect(cleanDoneWhen(Array.from({ length: 60 }, (_, i) => `item ${i}`))).toHaveLength(50);
   expect(cleanDoneWhen([`${"a".repeat(400)}b`, `${"a".repeat(400)}c`])).toEqual(["a".repeat(400)]);
-  expect(cleanPreference(`${"a".repeat(499)} ${"b".repeat(100)}`)).toBe("a".repeat(499));
 });
