@@ -5,7 +5,7 @@ import { buildWhenChanged } from "./build.ts";
 
 export type Case = {
   name: string;
-  /** The work as the product does it. */
+  /** The work as the product does it. Of a text that it gives, the size is shown too. */
   run: () => unknown;
   /** The least that the machine could do for the same result: the raw rows, an empty page. */
   least: () => unknown;
@@ -31,13 +31,15 @@ export default async function bench(names: string[]) {
       if (names.length > 0 && !names.includes(name)) continue;
       const measurements: Measurements = (await import(`./${file}`)).default;
       console.log(
-        `\n${name.padEnd(42)}${"median".padStart(10)}${"slowest".padStart(10)}${"least".padStart(10)}`,
+        `\n${name.padEnd(42)}${["median", "slowest", "least", "size"].map((head) => head.padStart(10)).join("")}`,
       );
       for (const { name, run, least } of await measurements(app)) {
-        const [taken, floor] = [await times(run), await times(least)];
+        const { taken, floor, size } = await measure(run, least);
         const figures = [median(taken), Math.max(...taken), median(floor)];
         console.log(
-          name.padEnd(42) + figures.map((ms) => `${ms.toFixed(ms < 1 ? 3 : 1)} ms`.padStart(10)).join(""),
+          name.padEnd(42) +
+            figures.map((ms) => `${ms.toFixed(ms < 1 ? 3 : 1)} ms`.padStart(10)).join("") +
+            (size === null ? "" : `${Math.round(size / 1000)} kB`.padStart(10)),
         );
       }
     }
@@ -49,14 +51,23 @@ export default async function bench(names: string[]) {
 const WARM_UP = 5;
 const RUNS = 30;
 
-async function times(work: () => unknown): Promise<number[]> {
+/** Both in turn: what else the machine does meanwhile weighs on both alike. */
+async function measure(run: () => unknown, least: () => unknown) {
   const taken: number[] = [];
-  for (let run = -WARM_UP; run < RUNS; run++) {
+  const floor: number[] = [];
+  let size: number | null = null;
+  for (let round = -WARM_UP; round < RUNS; round++) {
     const start = performance.now();
-    await work();
-    if (run >= 0) taken.push(performance.now() - start);
+    const result = await run();
+    const middle = performance.now();
+    await least();
+    if (round >= 0) {
+      taken.push(middle - start);
+      floor.push(performance.now() - middle);
+    }
+    size = typeof result === "string" ? result.length : null;
   }
-  return taken;
+  return { taken, floor, size };
 }
 
 const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)] ?? 0;

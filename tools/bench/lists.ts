@@ -1,17 +1,62 @@
-import type { Measurements } from "../bench.ts";
+import type { App } from "../../tests/app.ts";
+import type { Case, Measurements } from "../bench.ts";
 
-const measurements: Measurements = (app) => {
-  const page = (path: string) => async () => (await app.request(path)).text();
-  const empty = page("/inbox");
-  return [
-    { name: "Today", run: page("/today"), least: empty },
-    { name: "a week", run: page("/calendar/week"), least: empty },
-    { name: "a month", run: page("/calendar"), least: empty },
-    { name: "the next two weeks", run: page("/upcoming"), least: empty },
-    { name: "the timeline", run: page("/timeline"), least: empty },
-    { name: "the roadmap", run: page("/roadmap"), least: empty },
-    { name: "an area with 2,000 tasks", run: page("/area/work"), least: empty },
-  ];
+const PAGES = [
+  ["Today", "/today"],
+  ["a week", "/calendar/week"],
+  ["a month", "/calendar"],
+  ["the next two weeks", "/upcoming"],
+  ["the timeline", "/timeline"],
+  ["the roadmap", "/roadmap"],
+  ["an area with 2,000 tasks", "/area/work"],
+] as const;
+
+const measurements: Measurements = async (app) => {
+  const get = (path: string, headers?: HeadersInit) => async () =>
+    (await app.request(path, { headers })).text();
+  const empty = get("/login");
+  const cases: Case[] = [];
+  for (const [name, path] of PAGES) {
+    cases.push({ name, run: get(path), least: empty });
+    cases.push({
+      name: `${name}, read again`,
+      run: get(...(await refreshOf(app, path))),
+      least: empty,
+    });
+  }
+  return [...cases, await tick(app)];
 };
+
+/** What an open page asks for when the plan has changed. */
+async function refreshOf(app: App, path: string): Promise<[path: string, headers: Record<string, string>]> {
+  const page = await app.open(path);
+  const asked = page.waitForRequest((request) => request.headers().rsc === "1");
+  await app.actions.updateTaskAction(9000, { title: `New title ${performance.now()}` });
+  await page.evaluate(() => window.dispatchEvent(new Event("tavrenly:poll-state")));
+  const request = await asked;
+  const headers = Object.entries(request.headers()).filter(([name]) => /^(rsc|next-)/.test(name));
+  const { pathname, search } = new URL(request.url());
+  await page.context().close();
+  return [pathname + search, Object.fromEntries(headers)];
+}
+
+/** From the press on a task's tick to the row that says so. */
+async function tick(app: App): Promise<Case> {
+  const page = await app.open("/area/work");
+  const press = () =>
+    page.evaluate(async () => {
+      const row = document.querySelector<HTMLElement>(".task-row:not(.closed)")!;
+      const title = row.textContent;
+      const isOpen = () =>
+        [...document.querySelectorAll(".task-row:not(.closed)")].some((other) => other.textContent === title);
+      row.querySelector<HTMLElement>(".tick")!.click();
+      while (isOpen()) await new Promise(requestAnimationFrame);
+    });
+  return {
+    name: "a tick until its row shows it",
+    run: press,
+    least: () => page.evaluate(() => new Promise(requestAnimationFrame)),
+  };
+}
 
 export default measurements;
