@@ -254,6 +254,22 @@ test("of a long list only what is near the view is drawn, and a link scrolls to 
   expect((await titles(page)).at(-1)).toBe("Call 200");
 });
 
+test("many closed tasks come only when they are looked at", async () => {
+  const areaId = "learning";
+  await add({ title: "Open", areaId });
+  for (let n = 1; n <= 101; n++) await add({ title: `Lesson ${n}`, areaId, status: "done" });
+  const page = await app.open("/area/learning?task=LRN-50");
+  const sent = await (await app.request("/area/learning")).text();
+  expect(sent).not.toContain("Lesson 49");
+  await page.getByRole("complementary", { name: "Task details" }).waitFor();
+  expect(await page.getByLabel("Title").inputValue()).toBe("Lesson 49");
+  await press(page, "Escape");
+  await page.getByRole("button", { name: "Done 101" }).click();
+  await row(page, "Lesson 1").first().locator(".tick").click();
+  await page.getByRole("button", { name: "Todo 2" }).waitFor();
+  await page.getByRole("button", { name: "Done 100" }).waitFor();
+});
+
 test("rows in sight keep their place when an agent adds tasks above them", async () => {
   const page = await app.open("/area/work");
   await page.locator(".scroll").evaluate((list) => list.scrollTo(0, 3000));

@@ -46,10 +46,10 @@ export function dayDiff(first: string, second: string): number {
   return dayNumber(second) - dayNumber(first);
 }
 
-/** Days are counted in UTC, where each has 24 hours. */
-function dayNumber(text: string): number {
-  const [year = 0, month = 0, day = 0] = dateOnly(text).split("-").map(Number);
-  return Date.UTC(year, month - 1, day) / 86_400_000;
+/** Counted from 1970. Days are counted in UTC, where each has 24 hours. */
+export function dayNumber(text: string): number {
+  // Pages with thousands of tasks ask tens of thousands of times.
+  return Date.UTC(+text.slice(0, 4), +text.slice(5, 7) - 1, +text.slice(8, 10)) / 86_400_000;
 }
 
 export function addDaysStr(text: string, days: number): string {

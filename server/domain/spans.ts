@@ -1,4 +1,4 @@
-import { dayDiff, timeOf } from "./dates.ts";
+import { dayNumber, minutesOf, timeOf } from "./dates.ts";
 import { DAYS, dayPos } from "./day-axis.ts";
 import { isLiveSession } from "./sessions.ts";
 import type { Session, Task, TaskEdge } from "./types.ts";
@@ -29,6 +29,27 @@ export function runSpan(run: Run, from: string, now: string): Span {
   return { s: dayPos(from, run.startedAt), e: dayPos(from, end) };
 }
 
+/** Where a task lies on an axis that begins in 1970, before it waits for others. */
+type OwnDays = { oldest: string | undefined; s: number; due: number | null };
+
+/** Records are replaced when they change. Most tasks are long done: their days are worked out once. */
+const knownDays = new WeakMap<Task, OwnDays>();
+
+function ownDays(task: Task, oldest: string | undefined): OwnDays {
+  const known = knownDays.get(task);
+  if (known && known.oldest === oldest) return known;
+  const { plannedDate, dueDate, createdAt } = task;
+  const time = timeOf(dueDate);
+  const days = {
+    oldest,
+    s: dayNumber(plannedDate ?? oldest ?? createdAt),
+    // The moment itself, or without a time the end of the day.
+    due: dueDate && dayNumber(dueDate) + (time ? minutesOf(time) / 1440 : 1),
+  } as OwnDays;
+  knownDays.set(task, days);
+  return days;
+}
+
 /** What isn't planned and has never run starts once the tasks are over that it waits for. */
 export function taskSpans(
   tasks: readonly Task[],
@@ -38,17 +59,23 @@ export function taskSpans(
   ends: Ends = {},
 ): Map<number, TaskSpan> {
   const spans = new Map<number, TaskSpan>();
-  const byId = new Map(tasks.map((task) => [task.id, task]));
+  const awaited = new Set(edges.map(({ fromTaskId }) => fromTaskId));
+  const byId = new Map(tasks.filter(({ id }) => awaited.has(id)).map((task) => [task.id, task]));
   const edgesTo = Map.groupBy(edges, ({ toTaskId }) => toTaskId);
   // Tasks that wait for each other would go round for ever.
   const underWay = new Set<number>();
 
-  function startOf(task: Task): number {
-    const [oldest] = runs.get(task.id) ?? [];
-    const start = dayDiff(from, task.plannedDate ?? oldest?.startedAt ?? task.createdAt);
+  const origin = dayNumber(from);
+
+  function startOf(task: Task, { s, oldest }: OwnDays): number {
+    const start = s - origin;
     if (task.plannedDate || oldest || (task.status !== "todo" && task.status !== "backlog")) return start;
-    const earlier = (edgesTo.get(task.id) ?? []).map(({ fromTaskId }) => endOf(fromTaskId));
-    return Math.max(start, ...earlier.map(Math.ceil));
+    const before = edgesTo.get(task.id);
+    if (!before) return start;
+    underWay.add(task.id);
+    const ends = before.map(({ fromTaskId }) => Math.ceil(endOf(fromTaskId)));
+    underWay.delete(task.id);
+    return Math.max(start, ...ends);
   }
 
   function endOf(id: number): number {
@@ -60,10 +87,9 @@ export function taskSpans(
   function spanOf(task: Task): TaskSpan {
     const known = spans.get(task.id);
     if (known) return known;
-    underWay.add(task.id);
-    const s = startOf(task);
-    underWay.delete(task.id);
-    const due = duePos(task.dueDate, from);
+    const days = ownDays(task, runs.get(task.id)?.[0]?.startedAt);
+    const s = startOf(task, days);
+    const due = days.due === null ? null : days.due - origin;
     const e = due !== null && due > s ? due : s + Math.max(1, Math.ceil(task.estimateMin / 480));
     const span = { s, e, due };
     spans.set(task.id, span);
@@ -72,12 +98,6 @@ export function taskSpans(
 
   for (const task of tasks) spanOf(task);
   return spans;
-}
-
-/** The moment itself, or without a time the end of the day. */
-function duePos(due: string | null, from: string): number | null {
-  if (!due) return null;
-  return timeOf(due) ? dayPos(from, due) : dayDiff(from, due) + 1;
 }
 
 /** Whether the task gets a row: what is closed only while something of it lies on the axis. */

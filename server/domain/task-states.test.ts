@@ -72,7 +72,7 @@ test("each task's state is one line by the first rule that fits", () => {
     const latest = latestSessions(
       session ? [sessionOf(1, session), sessionOf(1, { status: "running" })] : [],
     );
-    const { text, short, tone } = statesByTask(tasks, latest, edges, outcomes, NOW)[1]!;
+    const { text, short, tone } = statesByTask(tasks, tasks, latest, edges, outcomes, NOW)[1]!;
     expect(`${tone}: ${text} | ${short}`).toBe(state);
   }
 });

@@ -24,15 +24,17 @@ export function latestSessions(sessions: readonly Session[]): LatestSessions {
   return latest;
 }
 
-/** One line for each task that says where it stands. It is English in every language. */
+/** One line for each of these tasks that says where it stands. `all` has the ones they wait for. */
 export function statesByTask(
   tasks: readonly Task[],
+  all: readonly Task[],
   latest: LatestSessions,
   edges: readonly TaskEdge[],
   held: HeldOutcomes,
   now: Date,
 ): Record<number, TaskState> {
-  const byId = new Map(tasks.map((task) => [task.id, task]));
+  const awaited = new Set(edges.map(({ fromTaskId }) => fromTaskId));
+  const byId = new Map(all.filter(({ id }) => awaited.has(id)).map((task) => [task.id, task]));
   const prerequisites = Map.groupBy(edges, (edge) => edge.toTaskId);
   const today = toDateStr(now);
   const doneOn = doneStates(today);

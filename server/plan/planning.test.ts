@@ -34,7 +34,9 @@ test("a task waits for one in review only while its agent says that it isn't don
     store.createReport({ taskId: first.id, sessionId: session.id, outcome, summary: "Report" });
   const stateOfSecond = async () => {
     const [tasks, sessions, edges] = [store.listTasks(), store.listSessions(), store.listEdges()];
-    return (await taskStates(await tasks, latestSessions(await sessions), await edges))[second.id]?.text;
+    return (await taskStates(await tasks, await tasks, latestSessions(await sessions), await edges))[
+      second.id
+    ]?.text;
   };
 
   await report("blocked");

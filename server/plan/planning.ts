@@ -34,13 +34,15 @@ export async function dayLoads(
   return loadsByDay(blocks, tasks, from, now);
 }
 
+/** Of these tasks, among `all`. */
 export async function taskStates(
-  tasks: Task[],
+  tasks: readonly Task[],
+  all: readonly Task[],
   latest: LatestSessions,
   edges: TaskEdge[],
   now: Date = new Date(),
 ): Promise<Record<number, TaskState>> {
-  return statesByTask(tasks, latest, edges, await store.heldOutcomes(), now);
+  return statesByTask(tasks, all, latest, edges, await store.heldOutcomes(), now);
 }
 
 /** The task of the project to work on next, or null when none is ready. */

@@ -22,7 +22,7 @@ const measurements: Measurements = async () => {
     { name: "the timeline's time blocks", run: plan(168), least: open },
     {
       name: "every task's state",
-      run: () => statesByTask(tasks, latest, edges, new Map(), now),
+      run: () => statesByTask(tasks, tasks, latest, edges, new Map(), now),
       least: () => tasks.map((task) => task.status),
     },
     { name: "a typed line", run: () => parseQuickAdd(line, now), least: () => line.split(" ") },

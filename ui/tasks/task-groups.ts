@@ -8,6 +8,8 @@ export type TaskGroup = {
   name: string;
   tasks: Task[];
   tone?: "danger";
+  /** How many tasks it has, when the page brought none of them along: `closedFrom` of the list has them. */
+  held?: number;
   /** Starts folded. */
   folded?: boolean;
   /** What a task added to this group starts with, over what its list gives. Without it nothing can be added. */
@@ -48,6 +50,8 @@ export function shownGroups(groups: readonly TaskGroup[], { group, order }: Task
   const grouped = group === "label" ? byLabel(groups.flatMap(({ tasks }) => tasks)) : groups;
   return grouped.map((shown) => ({ ...shown, tasks: inOrder(shown.tasks, order) }));
 }
+
+export const countOf = ({ tasks, held }: TaskGroup) => held ?? tasks.length;
 
 const natural = new Intl.Collator(undefined, { sensitivity: "base", numeric: true }).compare;
 const plain = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0);

@@ -14,13 +14,14 @@ import { isWriting, useEscape } from "../shell/layers.ts";
 import { type Packed, usePacked } from "../shell/packed.ts";
 import { Button, Kbd, Segmented } from "../shell/ui.tsx";
 import { ActivityRow } from "./activity-row.tsx";
+import { useClosedTasks } from "./closed-tasks.ts";
 import { DisplayMenu } from "./display-menu.tsx";
 import { openAdd } from "./open.ts";
 import { useOpenTask } from "./open-task.ts";
 import { type RowSection, RowSections } from "./row-sections.tsx";
 import { TaskDetail } from "./task-detail.tsx";
 import { useTaskDisplay } from "./task-display.ts";
-import { shownGroups, type TaskGroup } from "./task-groups.ts";
+import { countOf, shownGroups, type TaskGroup } from "./task-groups.ts";
 import { TaskRow } from "./task-row.tsx";
 
 type Filter = "all" | "tasks" | "activities";
@@ -46,6 +47,8 @@ type TaskListProps = {
   headerRight?: ReactNode;
   /** What a new task starts with. */
   addDefaults?: AddDefaults;
+  /** The address of the closed tasks, for a page that leaves them out when they are many. */
+  closedFrom?: string;
 };
 
 /** A page of tasks in groups, with the selected one's details beside it. */
@@ -59,17 +62,28 @@ export function TaskList({
   empty,
   headerRight,
   addDefaults = {},
+  closedFrom,
 }: TaskListProps) {
   const t = useTranslation();
-  const { groups, schedule, ctx } = usePacked(data);
+  const page = usePacked(data);
+  const { schedule } = page;
   const display = useTaskDisplay();
   const [filter, setFilter] = useState<Filter>("all");
   const { selectedKey, select, linkedKey } = useSelection();
   // Only at first: a group that folded with its last tick would take it out of reach.
   const [folded, setFolded] = useState(() => [
     ...["done", "canceled"],
-    ...groups.filter((group) => group.folded).map(({ id }) => id),
+    ...page.groups.filter((group) => group.folded).map(({ id }) => id),
   ]);
+  const isHeldInSight = page.groups.some(({ id, held }) => held !== undefined && !folded.includes(id));
+  const isSelectedHeld =
+    selectedKey !== null && !page.groups.some(({ tasks }) => tasks.some(({ key }) => key === selectedKey));
+  const [groups, ctx] = useClosedTasks(
+    page.groups,
+    page.ctx,
+    closedFrom,
+    isHeldInSight || isSelectedHeld || display.group === "label",
+  );
 
   const tasks = useMemo(
     () => new Map(groups.flatMap((group) => group.tasks).map((task) => [task.key, task])),
@@ -115,7 +129,7 @@ export function TaskList({
       head: (
         <GroupHead
           title={name}
-          count={group.tasks.length}
+          count={countOf(group)}
           danger={group.tone === "danger"}
           folded={isFolded}
           onFold={() => setFolded(isFolded ? folded.filter((id) => id !== group.id) : [...folded, group.id])}
@@ -139,6 +153,7 @@ export function TaskList({
     });
   }
 
+  const count = groups.reduce((sum, group) => sum + countOf(group), 0);
   const open = [...tasks.values()].filter(isOpenTask).length;
   return (
     <>
@@ -146,7 +161,7 @@ export function TaskList({
         <ViewHeader icon={icon} mark={mark ?? <Icon name={icon} />} title={title} subtitle={subtitle}>
           <span className="flex-1" />
           {headerRight}
-          {tasks.size > 0 && <DisplayMenu display={display} groupedBy={groupedBy ?? t("Status")} />}
+          {count > 0 && <DisplayMenu display={display} groupedBy={groupedBy ?? t("Status")} />}
           <Button aria-label={t("New task")} onClick={() => openAdd(addDefaults)}>
             <Icon name="plus" size={14} />
             <span className="wide">{t("New task")}</span>
@@ -168,7 +183,7 @@ export function TaskList({
           </div>
         )}
         <RowSections sections={sections} reveal={linkedKey}>
-          {tasks.size === 0 && !schedule?.length && (
+          {count === 0 && !schedule?.length && (
             <div className="empty-list">
               <p>{empty ?? t("No tasks here yet")}</p>
               <p className="text-mut2">

@@ -1,8 +1,10 @@
 import type { TaskGroup } from "../../../ui/tasks/task-groups.ts";
+import type { ListData } from "../../../ui/tasks/task-list.tsx";
 import { isOpenTask } from "../../domain/counts.ts";
 import { dateOnly } from "../../domain/dates.ts";
 import { STATUS_LABEL, urgencyOf } from "../../domain/tasks.ts";
 import type { Project, Task, TaskStatus } from "../../domain/types.ts";
+import { taskContext } from "./task-context.ts";
 
 /* Which tasks the list pages show, and under which heads. */
 
@@ -32,6 +34,23 @@ export function groupByStatus(tasks: readonly Task[]): TaskGroup[] {
       .sort((one, other) => urgencyOf(one) - urgencyOf(other) || one.sortOrder - other.sortOrder),
     ...(status !== "done" && status !== "canceled" && { add: { status } }),
   }));
+}
+
+/** A page is read again every few seconds: many closed tasks come only once somebody looks at them. */
+const CLOSED_SENT = 100;
+
+/** What a list of these groups draws. */
+export async function listData(all: TaskGroup[]): Promise<ListData> {
+  const groups = withoutClosed(all);
+  return { groups, ctx: await taskContext(groups.flatMap(({ tasks }) => tasks)) };
+}
+
+/** The groups without their closed tasks, if those are many. */
+function withoutClosed(groups: TaskGroup[]): TaskGroup[] {
+  const isClosed = ({ id }: TaskGroup) => id === "done" || id === "canceled";
+  const closed = groups.filter(isClosed).reduce((count, { tasks }) => count + tasks.length, 0);
+  if (closed <= CLOSED_SENT) return groups;
+  return groups.map((group) => (isClosed(group) ? { ...group, tasks: [], held: group.tasks.length } : group));
 }
 
 /** What matters today, each task once. One that was due and is done stays until the day ends. */

@@ -24,8 +24,9 @@ export default async function RoadmapPage({ searchParams }: { searchParams: Quer
     store.listSessions(),
   ]);
   const latest = latestSessions(sessions);
-  const states = await taskStates(tasks, latest, edges, now);
   const selected = selectedProject(projects, tasks, textOf(query.p));
+  const own = tasks.filter(({ projectId }) => projectId === selected?.id);
+  const states = await taskStates(own, tasks, latest, edges, now);
   const items = selected ? roadmapItems(selected.id, tasks, edges, states, latest) : [];
   return (
     <Roadmap

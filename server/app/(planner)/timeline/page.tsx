@@ -30,7 +30,7 @@ export default async function TimelinePage({ searchParams }: Props) {
   const latest = latestSessions(sessions);
   const shown = timelineTasks(tasks, sessions, edges, { from, now: toStamp(now), key });
   const [states, loads, ctx] = await Promise.all([
-    taskStates(tasks, latest, edges, now),
+    taskStates(shown.tasks, tasks, latest, edges, now),
     dayLoads(tasks, Object.values(latest), from, DAYS, now),
     taskContext(shown.named ? [...shown.tasks, shown.named] : shown.tasks),
   ]);
@@ -44,7 +44,7 @@ export default async function TimelinePage({ searchParams }: Props) {
         now: toStamp(now),
         zoom: zoomOf(textOf(query.zoom), textOf(query.dw)),
         edges,
-        states: Object.fromEntries(shown.tasks.map(({ id }) => [id, states[id]!])),
+        states,
         loads,
         dayMinutes: workdayMinutes(settings),
         ctx,

@@ -4,8 +4,7 @@ import { pack } from "../../../../../ui/shell/packed.ts";
 import { TaskList } from "../../../../../ui/tasks/task-list.tsx";
 import { isOpenTask } from "../../../../domain/counts.ts";
 import { store } from "../../../../store/facade.ts";
-import { taskContext } from "../../../data/task-context.ts";
-import { groupByStatus } from "../../../data/task-lists.ts";
+import { groupByStatus, listData } from "../../../data/task-lists.ts";
 import { plannerGate } from "../../../gate.ts";
 import { getTranslation } from "../../../translation.ts";
 import { RepoLink } from "../../repo-link.tsx";
@@ -29,7 +28,8 @@ export default async function AreaPage({ params }: Props) {
       mark={(area.picture || area.icon) && <AreaMark area={area} size={16} />}
       title={area.name}
       subtitle={t("{0} · {1} open", [area.key, tasks.filter(isOpenTask).length])}
-      data={pack({ groups: groupByStatus(tasks), ctx: await taskContext(tasks) })}
+      data={pack(await listData(groupByStatus(tasks)))}
+      closedFrom={`/api/tasks/closed?area=${encodeURIComponent(area.id)}`}
       addDefaults={{ areaId: area.id }}
       headerRight={<RepoLink repo={area.repo} />}
       empty={t("No tasks in {0} yet", [area.name])}

@@ -6,8 +6,7 @@ import { TaskList } from "../../../../../ui/tasks/task-list.tsx";
 import { fmtShort } from "../../../../domain/dates.ts";
 import { addUse, agentUseShort, hasUse, NO_USE, sessionUse } from "../../../../domain/usage.ts";
 import { store } from "../../../../store/facade.ts";
-import { taskContext } from "../../../data/task-context.ts";
-import { groupByStatus, relatedGroup } from "../../../data/task-lists.ts";
+import { groupByStatus, listData, relatedGroup } from "../../../data/task-lists.ts";
 import { plannerGate } from "../../../gate.ts";
 import { getTranslation } from "../../../translation.ts";
 import { RepoLink } from "../../repo-link.tsx";
@@ -45,7 +44,8 @@ export default async function ProjectPage({ params }: Props) {
       icon="layers"
       title={project.name}
       subtitle={facts.filter(Boolean).join(" · ")}
-      data={pack({ groups, ctx: await taskContext(shown) })}
+      data={pack(await listData(groups))}
+      closedFrom={`/api/tasks/closed?project=${encodeURIComponent(project.id)}`}
       addDefaults={{ projectId: project.id }}
       headerRight={
         <>
