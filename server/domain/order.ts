@@ -15,7 +15,7 @@ export function orderByIds<Id, Row extends { id: Id }>(rows: readonly Row[], ids
 }
 
 /** The rows that aren't in their place yet, each with its new one, counted from 1. */
-export function newPlaces<Row>(order: readonly Row[], placeOf: (row: Row) => number) {
+export function newPlaces<Row>(order: readonly Row[], placeOf: (row: Row) => number | undefined) {
   const places = order.map((row, index) => ({ row, place: index + 1 }));
   return places.filter(({ row, place }) => placeOf(row) !== place);
 }

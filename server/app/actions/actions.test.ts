@@ -128,6 +128,14 @@ test("areas and projects keep the order they are given, and only what moves is w
   expect(await actions.moveProjectsAction([one, "gone"], "dev", [])).toMatchObject({ ok: false });
 });
 
+test("a task's place is the one it was sent in, whatever has gone from the list since", async () => {
+  const [one, two, three] = [await task("One"), await task("Two"), await task("Three")];
+  await actions.reorderTasksAction([three.id, 99, one.id]);
+  const places = Object.fromEntries((await store.listTasks()).map(({ id, sortOrder }) => [id, sortOrder]));
+  expect(places).toEqual({ [three.id]: 1, [one.id]: 3, [two.id]: two.sortOrder });
+  expect(await actions.reorderTasksAction(["1"] as never)).toMatchObject({ error: "Invalid task order" });
+});
+
 test("merging and deleting tell what became of the tasks", async () => {
   const [one, two, three] = [await project("One"), await project("Two"), await project("Three")];
   await task("In one", { projectId: one });

@@ -1,6 +1,7 @@
 import { folderProblem } from "../../device/folders.ts";
 import { MODE } from "../../device/mode.ts";
 import { dateOnly, fmtDay, isDay, isTime } from "../../domain/dates.ts";
+import { newPlaces } from "../../domain/order.ts";
 import { withChanges, withListChanges } from "../../domain/text.ts";
 import type { ActionResult, Task } from "../../domain/types.ts";
 import { edgeWouldLoop } from "../../plan/loops.ts";
@@ -135,9 +136,7 @@ export async function deleteEdgeAction(edgeId: number): Promise<ActionResult> {
 export async function reorderTasksAction(taskIds: number[]): Promise<ActionResult> {
   if (!Array.isArray(taskIds) || !taskIds.every(Number.isInteger)) return refuse("Invalid task order");
   const places = new Map((await store.listTasks()).map(({ id, sortOrder }) => [id, sortOrder]));
-  const moved = taskIds
-    .map((id, index) => ({ id, sortOrder: index + 1 }))
-    .filter(({ id, sortOrder }) => places.has(id) && places.get(id) !== sortOrder);
-  await Promise.all(moved.map(({ id, sortOrder }) => store.updateTask(id, { sortOrder })));
+  const moved = newPlaces(taskIds, (id) => places.get(id)).filter(({ row }) => places.has(row));
+  await Promise.all(moved.map(({ row, place }) => store.updateTask(row, { sortOrder: place })));
   return refreshAndAnswer();
 }

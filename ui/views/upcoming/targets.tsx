@@ -8,7 +8,7 @@ import { Diamond } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { Dot } from "../../shell/ui.tsx";
 import { areaColor, tint } from "../task-look.ts";
-import { monthMarks, placeOnTrack, relativeDay } from "./days.ts";
+import { monthMarks, placeOnTrack, relativeDay } from "./track.ts";
 
 export const TARGET_HEIGHT = 46;
 

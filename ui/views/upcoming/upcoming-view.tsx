@@ -5,6 +5,7 @@ import type { TaskContext } from "../../../server/app/data/task-context.ts";
 import { addDaysStr, fmtTime, parseLocal } from "../../../server/domain/dates.ts";
 import type { ProjectTarget } from "../../../server/domain/project-targets.ts";
 import type { EventOccurrence, Task } from "../../../server/domain/types.ts";
+import { DAYS_AHEAD, type DayGroup, dayGroups, type Filter } from "../../../server/domain/upcoming.ts";
 import { GroupHead, ViewHeader } from "../../shell/heads.tsx";
 import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
@@ -15,8 +16,6 @@ import { type RowSection, RowSections } from "../../tasks/row-sections.tsx";
 import { TaskRow } from "../../tasks/task-row.tsx";
 import { SelectedTask, useSelectedTask } from "../selected-task.tsx";
 import { areaColor } from "../task-look.ts";
-
-import { DAYS_AHEAD, type DayGroup, dayGroups, type Filter } from "./days.ts";
 import { DayTarget, TARGET_HEIGHT, TargetMonths, TargetRow } from "./targets.tsx";
 
 export type UpcomingData = {

@@ -1,9 +1,9 @@
 import { pack } from "../../../../ui/shell/packed.ts";
-import { DAYS_AHEAD } from "../../../../ui/views/upcoming/days.ts";
 import { UpcomingView } from "../../../../ui/views/upcoming/upcoming-view.tsx";
 import { isOpenTask } from "../../../domain/counts.ts";
 import { addDaysStr, dateOnly, todayStr } from "../../../domain/dates.ts";
 import { projectTargets } from "../../../domain/project-targets.ts";
+import { DAYS_AHEAD } from "../../../domain/upcoming.ts";
 import { store } from "../../../store/facade.ts";
 import { type Query, textOf } from "../../data/planning-pages.ts";
 import { taskContext } from "../../data/task-context.ts";

@@ -1,10 +1,9 @@
-import { addDaysStr, dateOnly, dayDiff, timeOf } from "../../../server/domain/dates.ts";
-import type { ProjectTarget } from "../../../server/domain/project-targets.ts";
-import { urgencyOf } from "../../../server/domain/tasks.ts";
-import type { Translator } from "../../../server/domain/translate.ts";
-import type { EventOccurrence, Task } from "../../../server/domain/types.ts";
+import { addDaysStr, dateOnly, timeOf } from "./dates.ts";
+import type { ProjectTarget } from "./project-targets.ts";
+import { urgencyOf } from "./tasks.ts";
+import type { EventOccurrence, Task } from "./types.ts";
 
-/** How many days the view looks ahead, from tomorrow on. */
+/** How many days the Upcoming page looks ahead, from tomorrow on. */
 export const DAYS_AHEAD = 14;
 
 export type Filter = "all" | "due";
@@ -34,30 +33,4 @@ export function dayGroups({ today, tasks, events, targets }: Upcoming, filter: F
       events: starting.get(day) ?? [],
     };
   }).filter((group) => group.targets.length + group.tasks.length + group.events.length > 0);
-}
-
-/** The track of the project targets reaches this many days ahead. */
-const TRACK_DAYS = 90;
-
-/** Where a day stands on the track, in percent. */
-export const placeOnTrack = (daysLeft: number) => Math.min(100, Math.max(0, (daysLeft / TRACK_DAYS) * 100));
-
-/** The months that begin on the track. */
-export function monthMarks(today: string): { day: string; left: number }[] {
-  const [year, month] = today.split("-").map(Number);
-  return [1, 2, 3, 4]
-    .map((ahead) => {
-      const index = month! - 1 + ahead;
-      const first = `${year! + Math.floor(index / 12)}-${String((index % 12) + 1).padStart(2, "0")}-01`;
-      return { day: first, left: (dayDiff(today, first) / TRACK_DAYS) * 100 };
-    })
-    .filter(({ left }) => left <= 100);
-}
-
-export function relativeDay(days: number, t: Translator): string {
-  if (days === -1) return t("yesterday");
-  if (days < 0) return t("{0} days ago", [-days]);
-  if (days === 0) return t("today");
-  if (days === 1) return t("tomorrow");
-  return days < 14 ? t("in {0} days", [days]) : t("in {0} weeks", [Math.round(days / 7)]);
 }

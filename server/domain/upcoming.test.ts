@@ -1,8 +1,7 @@
 import { expect, test } from "vitest";
-import type { ProjectTarget } from "../../../server/domain/project-targets.ts";
-import { createTranslator } from "../../../server/domain/translate.ts";
-import type { EventOccurrence, Task } from "../../../server/domain/types.ts";
-import { dayGroups, type Filter, monthMarks, placeOnTrack, relativeDay } from "./days.ts";
+import type { ProjectTarget } from "./project-targets.ts";
+import type { EventOccurrence, Task } from "./types.ts";
+import { dayGroups, type Filter } from "./upcoming.ts";
 
 const today = "2026-12-23";
 const task = (title: string, fields: Partial<Task>) =>
@@ -38,17 +37,4 @@ test("each day has its deadlines by time, then what is planned, then activities"
     "12-26: Move",
     "01-06: both",
   ]);
-});
-
-test("project targets stand along the next ninety days", () => {
-  expect([-1, 45, 100].map(placeOnTrack)).toEqual([0, 50, 100]);
-  expect(monthMarks(today)).toEqual([
-    { day: "2027-01-01", left: 10 },
-    { day: "2027-02-01", left: (40 / 90) * 100 },
-    { day: "2027-03-01", left: (68 / 90) * 100 },
-  ]);
-  const t = createTranslator("en");
-  expect([-3, -1, 0, 1, 13, 14, 100].map((days) => relativeDay(days, t)).join(" · ")).toBe(
-    "3 days ago · yesterday · today · tomorrow · in 13 days · in 2 weeks · in 14 weeks",
-  );
 });
