@@ -1,5 +1,12 @@
 import { dateOnly, dayDiff, parseLocal, toDateStr, toDateTimeStr } from "./dates.ts";
-import { freeMinutes, type Plan, type PlanRequest, planTimeBlocks, totalMinutes } from "./planner.ts";
+import {
+  freeMinutes,
+  type Plan,
+  type PlanRequest,
+  planTimeBlocks,
+  totalMinutes,
+  type Unplaced,
+} from "./planner.ts";
 import type { Task } from "./types.ts";
 
 /** The planner's result for one week, and the time of day at which it was made. */
@@ -22,10 +29,9 @@ export function weekPlan({ start, end, ...request }: WeekRequest): WeekPlan | nu
   const plan = planTimeBlocks({ ...request, days: dayDiff(today, end) + 1 });
 
   const blocks = plan.blocks.filter((block) => dateOnly(block.start) >= start);
-  const tasks = new Map(request.tasks.map((task) => [task.id, task]));
   return {
     blocks,
-    unplaced: plan.unplaced.filter(({ taskId }) => isWanted(tasks.get(taskId), end)),
+    unplaced: leftOver(plan, request.tasks, end),
     plannedMinutes: totalMinutes(blocks),
     capacityMinutes:
       start > today ? freeMinutes({ ...request, now: parseLocal(start), days: 7 }) : plan.capacityMinutes,
@@ -33,9 +39,8 @@ export function weekPlan({ start, end, ...request }: WeekRequest): WeekPlan | nu
   };
 }
 
-/** Whether a task concerns the days up to `end`: a planned day counts before a due date. */
-function isWanted(task: Task | undefined, end: string): boolean {
-  if (!task) return false;
-  const day = task.plannedDate ?? task.dueDate;
-  return day === null || dateOnly(day) <= end;
+/** What found no room and concerns the days up to `end`: a planned day counts before a due date. */
+export function leftOver({ unplaced }: Plan, tasks: readonly Task[], end: string): Unplaced[] {
+  const days = new Map(tasks.map(({ id, plannedDate, dueDate }) => [id, plannedDate ?? dueDate]));
+  return unplaced.filter(({ taskId }) => dateOnly(days.get(taskId) ?? "") <= end);
 }

@@ -9,7 +9,7 @@ import { listOrNone } from "./texts.ts";
 
 export async function resolveArea(text: string): Promise<Area> {
   const areas = await store.listAreas();
-  const { found, several } = lookUp(areas, text, (area) => [area.key, area.name]);
+  const { found, several } = lookUp(areas, text, ({ key }) => key);
   if (found) return found;
   if (several.length > 0) {
     const names = several.map(({ name }) => name).join(", ");
@@ -27,27 +27,41 @@ export const isInbox = (text: string) => ["inbox", "none", "no area"].includes(t
 
 export async function resolveProject(text: string): Promise<Project> {
   const projects = await store.listProjects();
-  const { found, several } = lookUp(projects, text, (project) => [project.name]);
+  const { found, several } = lookUp(projects, text);
   if (found) return found;
   if (several.length > 0) refuse(`"${text}" matches several projects: ${listed(several)}. Use the id.`);
   refuse(`No project matches "${text}". Projects: ${listed(projects)}.`);
 }
 
-/** The record of this id, else of this name, else the only one whose name holds the text. */
+/**
+ * The record that is called just so, else of this id, key or name in any case, else the only one whose name holds
+ * the text. An id stays when a name changes: "Dev" must not delete the area that was called so once.
+ */
 function lookUp<Named extends { id: string; name: string }>(
   records: readonly Named[],
   text: string,
-  namesOf: (record: Named) => string[],
+  keyOf: (record: Named) => string | null = () => null,
 ): { found?: Named; several: Named[] } {
-  const wanted = text.trim().toLowerCase();
+  const given = text.trim();
+  const wanted = given.toLowerCase();
   // Every name holds an empty text.
   if (!wanted) return { several: [] };
-  const exact =
+  const only = (fitting: Named[]) => ({
+    found: fitting.length === 1 ? fitting[0] : undefined,
+    several: fitting,
+  });
+
+  const namesakes = records.filter(({ name }) => name.trim() === given);
+  if (namesakes.length > 0) {
+    const meant = namesakes.find(({ id }) => id === given);
+    return meant ? { found: meant, several: [] } : only(namesakes);
+  }
+  const found =
     records.find(({ id }) => id.toLowerCase() === wanted) ??
-    records.find((record) => namesOf(record).some((name) => name.toLowerCase() === wanted));
-  if (exact) return { found: exact, several: [] };
-  const holding = records.filter(({ name }) => name.toLowerCase().includes(wanted));
-  return holding.length === 1 ? { found: holding[0], several: [] } : { several: holding };
+    records.find((record) => keyOf(record)?.toLowerCase() === wanted);
+  if (found) return { found, several: [] };
+  const named = records.filter(({ name }) => name.trim().toLowerCase() === wanted);
+  return only(named.length > 0 ? named : records.filter(({ name }) => name.toLowerCase().includes(wanted)));
 }
 
 const listed = (records: readonly { id: string; name: string }[]) =>

@@ -1,7 +1,7 @@
 import { AGENT_LABEL } from "../domain/agents.ts";
 import { isAnswers } from "../domain/sessions.ts";
 import type { Attachment, DiffFile, Outcome, SessionDiff, SessionReport, Verdict } from "../domain/types.ts";
-import { countOf, joined, stampText } from "./texts.ts";
+import { countOf, joined, onOneLine, stampText } from "./texts.ts";
 
 // What agents handed back, for the next agent to read.
 
@@ -29,7 +29,7 @@ export function reportText(report: SessionReport, heading = "Report"): string {
     joined([`[${verdict ? VERDICT_TEXT[verdict] : "not answered"}] ${text}`, note]),
   );
   const links = report.links.map(({ label, url }) => (label === url ? url : `${label} (${url})`));
-  const followUps = report.followUps.map(({ key, title }) => (title ? `${key} ${title}` : key));
+  const followUps = report.followUps.map(({ key, title }) => onOneLine(title ? `${key} ${title}` : key));
   const reply = isAnswers(report.changes ?? "")
     ? "The user answered your questions"
     : "The user asked for changes";

@@ -10,6 +10,7 @@ import {
   doerName,
   durationText,
   joined,
+  onOneLine,
   type PlaceNames,
   placeNames,
   plannedText,
@@ -48,7 +49,7 @@ export async function taskText(task: Task): Promise<string> {
     list("Done when:", task.doneWhen),
     list(
       "Sub-tasks:",
-      task.subtasks.map(({ title, done }) => `[${done ? "x" : " "}] ${title}`),
+      task.subtasks.map(({ title, done }) => `[${done ? "x" : " "}] ${onOneLine(title)}`),
     ),
     order.filter(Boolean).join("\n"),
     latest &&
@@ -71,7 +72,7 @@ function facts(task: Task, names: PlaceNames, sessions: readonly Session[]): str
   const use = sessions.map(sessionUse).reduce(addUse, NO_USE);
   const named = (projectId: string) => `project ${names.project(projectId)} (${projectId})`;
   return [
-    `${task.key} · ${task.title}`,
+    joined([task.key, task.title]),
     `Status: ${STATUS_LABEL[task.status]} · Priority: ${PRIORITY_LABEL[task.priority]}`,
     `Where: ${where(task, names)}`,
     task.relatedProjectId && `About: ${named(task.relatedProjectId)}, without being part of it`,

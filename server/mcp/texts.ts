@@ -51,13 +51,16 @@ export const doerName = (doer: Doer) => (doer === "human" ? doer : AGENT_LABEL[d
 
 export const listOrNone = (items: readonly string[]) => items.join(", ") || "none yet";
 
+/** A title may hold line breaks, and would look like two. */
+export const onOneLine = (text: string) => text.replace(/\s*[\r\n\u2028\u2029]\s*/g, " ");
+
 /** A heading with an item a line. */
 export const block = (title: string, items: readonly string[], none = "none") =>
-  `${title}:\n${(items.length > 0 ? items : [none]).map((item) => `- ${item}`).join("\n")}`;
+  [`${title}:`, ...(items.length > 0 ? items : [none]).map((item) => `- ${onOneLine(item)}`)].join("\n");
 
 /** The parts that there are, on one line. */
 export const joined = (parts: readonly (string | number | false | null | undefined)[]) =>
-  parts.filter(Boolean).join(" · ");
+  onOneLine(parts.filter(Boolean).join(" · "));
 
 export type PlaceNames = ReturnType<typeof namesOf>;
 

@@ -32,6 +32,8 @@ function read(line: string, defaults: AddDefaults = {}, choices: Choices = {}, d
 
 test("a choice beats the typed line, which beats what the dialog was opened with", () => {
   const onHome: AddDefaults = { projectId: "move", plannedDate: "2025-03-14", relatedProjectId: "site" };
+  const renamed = [projectOf("site", { name: "Relaunch" }), projectOf("site-2", { name: "Site" })];
+  expect(projectNamed("site", renamed)?.id).toBe("site-2");
   const cases: [Values, Record<string, unknown>][] = [
     [read("Call 10:00", onHome), { title: "Call", dueDate: "2025-03-14T10:00", projectId: "move" }],
     [read("Call 10:00"), { dueDate: "2025-03-12T10:00", plannedDate: null, projectId: null, areaId: null }],

@@ -62,8 +62,9 @@ export function defaultsOfPage(
   return shownProject && knows(projects, shownProject) ? { projectId: shownProject } : {};
 }
 
-/** The project that a typed "@word" means. */
+/** The project that a typed "@word" means. An id keeps the name that its project once had. */
 export const projectNamed = (word: string, projects: readonly Project[]) =>
+  projects.find(({ name }) => name.toLowerCase() === word) ??
   projects.find(({ id, name }) => id.startsWith(word) || name.toLowerCase().startsWith(word));
 
 /** Who clears a date or a repeat that the line gave has typed none: "Buy sun cream", "Weekly review". */

@@ -10,6 +10,7 @@ import {
 } from "../../domain/planner.ts";
 import { PRIORITY_LABEL } from "../../domain/tasks.ts";
 import type { EventOccurrence, Settings, Task } from "../../domain/types.ts";
+import { leftOver } from "../../domain/week.ts";
 import { store } from "../../store/facade.ts";
 import { isDueOn, isOverdue } from "../due.ts";
 import { dateField } from "../fields.ts";
@@ -32,7 +33,7 @@ import {
 } from "../texts.ts";
 
 const LONGEST_AGENDA = 14;
-const FARTHEST_PLAN = 400;
+const TEN_YEARS = 3653;
 
 export const getAgenda = defineTool({
   name: "get_agenda",
@@ -53,8 +54,8 @@ export const getAgenda = defineTool({
     const span = dayDiff(from, to) + 1;
     if (span > LONGEST_AGENDA) refuse(`Ask for at most ${LONGEST_AGENDA} days at a time.`);
 
-    // The plan runs from today on, so the farther a day is, the longer it takes, and the less it means.
-    const ahead = to > addDaysStr(today, FARTHEST_PLAN) ? 0 : dayDiff(today, to) + 1;
+    // The plan runs from today on: up to a mistyped year 9999 it would take minutes.
+    const ahead = dayDiff(today, to) > TEN_YEARS ? 0 : dayDiff(today, to) + 1;
     const [names, tasks, settings, events, sessions] = await Promise.all([
       placeNames(),
       store.listTasks(),
@@ -74,7 +75,10 @@ export const getAgenda = defineTool({
       section("Overdue", taskLines(overdue, names)),
       section(
         "Didn't fit into free focus time",
-        plan?.unplaced.map(({ key, title, minutes }) => `${key} ${title} · ${durationText(minutes)} left`),
+        plan &&
+          leftOver(plan, tasks, to).map(
+            ({ key, title, minutes }) => `${key} ${title} · ${durationText(minutes)} left`,
+          ),
       ),
       `Focus blocks are suggestions: open tasks without an agent that have a due date, a planned day or urgent/high priority fill free time within work hours ${workStart}–${workEnd} (break ${lunchStart}–${lunchEnd}), most urgent first. Change them by changing the tasks' planned days, due dates, priorities (${PRIORITY_LABEL[1]} first) or estimates.`,
     ]
@@ -93,8 +97,8 @@ type Agenda = {
 };
 
 /** Nothing for a section without items. */
-const section = (title: string, items: readonly string[] = []) =>
-  items.length > 0 ? block(title, items) : null;
+const section = (title: string, items: readonly string[] | null) =>
+  items?.length ? block(title, items) : null;
 
 function dayPart(day: string, { names, open, settings, events, plan, now }: Agenda): string {
   const today = toDateStr(now);

@@ -154,6 +154,12 @@ Focus blocks are suggestions: open tasks without an agent that have a due date, 
   expect(await call("get_agenda", { from: "2026-03-03", to: "yesterday" })).toMatch(
     /^Now: .*\n\nTue 2026-03-03\nNothing scheduled\.\n\nWed 2026-03-04\nDue:\n- INB-1 .*\n\nFocus blocks are suggestions/,
   );
+
+  await call("create_task", { title: "Far\noff", planned: "2027-09-01", estimate_minutes: 60 });
+  expect(await call("get_agenda", { from: "2027-09-01" })).toContain(
+    "auto-planned):\n- 09:00–10:00 INB-2 Far off\nPlanned:\n- INB-2 · Todo · Far off · Inbox",
+  );
+  expect(await call("get_agenda")).not.toContain("INB-2");
   await expectRefusals([
     ["get_agenda", { to: "2026-03-19" }, "Ask for at most 14 days at a time."],
     ["get_agenda", { to: "yesterday" }, "to is before from."],

@@ -30,6 +30,26 @@ test("an area is found by whatever it is called, made and changed", async () => 
   ]);
 });
 
+test("a name means what is called so today, whatever ids and keys say", async () => {
+  const { call, expectRefusals } = await startDay();
+  await call("update_area", { area: "dev", name: "Engineering" });
+  await call("create_area", { name: "Dev" });
+  await call("create_area", { name: "Engineering" });
+  await expectRefusals([
+    [
+      "delete_area",
+      { area: "Engineering" },
+      '"Engineering" matches several areas: Engineering, Engineering. Be more specific.',
+    ],
+  ]);
+  expect(await call("delete_area", { area: "Dev" })).toMatch(/^Deleted area Dev\./);
+  expect(await call("delete_area", { area: "dev" })).toMatch(/^Deleted area Engineering\./);
+  expect((await store.listAreas()).map(({ id }) => id)).toContain("engineering");
+
+  for (const area of ["work", "health"]) await call("create_project", { name: "site", area });
+  expect(await call("delete_project", { project: "site-2" })).toMatch(/stay in Health\.$/);
+});
+
 test("projects are made, chained, moved and deleted, and their tasks stay", async () => {
   const { call, expectRefusals } = await startDay();
   expect(

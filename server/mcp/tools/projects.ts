@@ -11,7 +11,7 @@ import { areaName, checkFolder, resolveArea, resolveProject } from "../lookups.t
 import { clearable, readDay, resolveColour } from "../readers.ts";
 import { refuse } from "../refusal.ts";
 import { defineTool } from "../registry.ts";
-import { block, dayText, placeNames, projectLine, taskLines } from "../texts.ts";
+import { block, dayText, joined, placeNames, projectLine, taskLines } from "../texts.ts";
 
 export const listProjects = defineTool({
   name: "list_projects",
@@ -61,7 +61,7 @@ export const getProject = defineTool({
       project.startDate && `Started ${dayText(project.startDate)}`,
       ...(groups.length > 0 ? groups : ["No open tasks."]),
       !withClosed && closed > 0 && `(${closed} done or canceled tasks hidden)`,
-      next && `Next ready task: ${next.key} · ${next.title}`,
+      next && joined([`Next ready task: ${next.key}`, next.title]),
     ]
       .filter(Boolean)
       .join("\n\n");

@@ -9,6 +9,7 @@ import { resolveProject, taskByKey } from "../lookups.ts";
 import { refuse } from "../refusal.ts";
 import { defineTool } from "../registry.ts";
 import { taskText } from "../task-text.ts";
+import { joined } from "../texts.ts";
 
 export const reorderTasks = defineTool({
   name: "reorder_tasks",
@@ -28,7 +29,7 @@ export const reorderTasks = defineTool({
     for (const { row, place } of newPlaces(ordered, ({ sortOrder }) => sortOrder)) {
       await store.updateTask(row.id, { sortOrder: place });
     }
-    const lines = ordered.map(({ key, title }, index) => `${index + 1}. ${key} · ${title}`);
+    const lines = ordered.map(({ key, title }, index) => `${index + 1}. ${joined([key, title])}`);
     return [`New order in ${project.name}:`, ...lines].join("\n");
   },
 });
