@@ -1,7 +1,8 @@
 import { expect, test } from "vitest";
 import { sessionOf, taskOf } from "./records.testing.ts";
 import { latestSessions, statesByTask } from "./task-states.ts";
-import type { Outcome, Session, Task, TaskEdge } from "./types.ts";
+import { createTranslator } from "./translate.ts";
+import type { Language, Outcome, Session, Task, TaskEdge } from "./types.ts";
 
 const NOW = new Date("2026-03-05T15:00");
 
@@ -59,6 +60,11 @@ test("each task's state is one line by the first rule that fits", () => {
     { task: { plannedDate: "2026-03-12" }, state: "idle: Planned 12 Mar | Planned" },
     { state: "idle: Todo | Todo" },
   ];
+  const inPolish = new Map([
+    ["Finished Mon 08:00, waiting for you", "Ukończone pon. 08:00, czeka na Ciebie"],
+    ["Waits for WRK-12, DOC-3 and WRKS-4", "Czeka na WRK-12, DOC-3 i WRKS-4"],
+    ["Planned 12 Mar", "Zaplanowane: 12 mar"],
+  ]);
   for (const { task, session, held, after = [], state } of cases) {
     const outcomes = new Map<number, Outcome>(held ? [[1, held]] : []);
     const edges: TaskEdge[] = [{ id: 0, fromTaskId: 1, toTaskId: 2 }];
@@ -72,7 +78,10 @@ test("each task's state is one line by the first rule that fits", () => {
     const latest = latestSessions(
       session ? [sessionOf(1, session), sessionOf(1, { status: "running" })] : [],
     );
-    const { text, short, tone } = statesByTask(tasks, tasks, latest, edges, outcomes, NOW)[1]!;
+    const stateIn = (language: Language) =>
+      statesByTask(tasks, tasks, latest, edges, outcomes, NOW, createTranslator(language))[1]!;
+    const { text, short, tone } = stateIn("en");
     expect(`${tone}: ${text} | ${short}`).toBe(state);
+    if (inPolish.has(text)) expect(stateIn("pl").text).toBe(inPolish.get(text));
   }
 });

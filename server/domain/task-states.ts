@@ -1,10 +1,9 @@
-/* not translated */
-
 import { AGENT_LABEL } from "./agents.ts";
 import { dateOnly, dayDiff, fmtShort, parseLocal, timeOf, toDateStr } from "./dates.ts";
 import { type HeldOutcomes, holdsUp } from "./next-task.ts";
 import { isLiveSession } from "./sessions.ts";
-import { formatDate } from "./translate.ts";
+import { STATUS_LABEL } from "./tasks.ts";
+import { createTranslator, type Translator } from "./translate.ts";
 import type { Session, Task, TaskEdge } from "./types.ts";
 
 /** Each task's newest session, by the task's id. */
@@ -32,71 +31,80 @@ export function statesByTask(
   edges: readonly TaskEdge[],
   held: HeldOutcomes,
   now: Date,
+  t: Translator = createTranslator("en"),
 ): Record<number, TaskState> {
   const awaited = new Set(edges.map(({ fromTaskId }) => fromTaskId));
   const byId = new Map(all.filter(({ id }) => awaited.has(id)).map((task) => [task.id, task]));
   const prerequisites = Map.groupBy(edges, (edge) => edge.toTaskId);
   const today = toDateStr(now);
-  const doneOn = doneStates(today);
+  const doneOn = doneStates(today, t);
 
   const states: Record<number, TaskState> = {};
   for (const task of tasks) {
     states[task.id] =
-      closedState(task, doneOn) ??
-      sessionState(latest[task.id], held, today) ??
-      activeState(task, today) ??
-      dependencyState(task, prerequisites.get(task.id), byId, held) ??
-      openState(task, today);
+      closedState(task, doneOn, t) ??
+      sessionState(latest[task.id], held, today, t) ??
+      activeState(task, today, t) ??
+      dependencyState(task, prerequisites.get(task.id), byId, held, t) ??
+      openState(task, today, t);
   }
   return states;
 }
 
-function closedState(task: Task, doneOn: ReturnType<typeof doneStates>): TaskState | null {
-  if (task.status === "canceled") return { text: "Canceled", short: "Canceled", tone: "done" };
+function closedState(task: Task, doneOn: ReturnType<typeof doneStates>, t: Translator): TaskState | null {
+  if (task.status === "canceled") return alike(t("Canceled"), "done");
   return task.status === "done" ? doneOn(task.completedAt) : null;
 }
 
 /** Most tasks are done, many on one day: a day's state is written once. */
-function doneStates(today: string): (completedAt: string | null) => TaskState {
+function doneStates(today: string, t: Translator): (completedAt: string | null) => TaskState {
   const byDay = new Map<string | null, TaskState>();
   return (completedAt) => {
     const day = completedAt && dateOnly(completedAt);
     const known = byDay.get(day);
     if (known) return known;
-    const state: TaskState = { text: doneText(day, today), short: "Done", tone: "done" };
+    const state: TaskState = { text: doneText(day, today, t), short: t("Done"), tone: "done" };
     byDay.set(day, state);
     return state;
   };
 }
 
-function doneText(day: string | null, today: string): string {
-  if (!day) return "Done";
+function doneText(day: string | null, today: string, t: Translator): string {
+  if (!day) return t("Done");
   const days = dayDiff(day, today);
-  if (days === 0) return "Done today";
-  if (days === 1) return "Done yesterday";
-  return `Done ${days < 7 ? weekday(day) : fmtShort(day)}`;
+  if (days === 0) return t("Done today");
+  if (days === 1) return t("Done yesterday");
+  return t("Done {0}", [days < 7 ? weekday(day, t) : fmtShort(day, t.language)]);
 }
 
-function sessionState(session: Session | undefined, held: HeldOutcomes, today: string): TaskState | null {
+function sessionState(
+  session: Session | undefined,
+  held: HeldOutcomes,
+  today: string,
+  t: Translator,
+): TaskState | null {
   if (!session) return null;
   if (isLiveSession(session)) {
     const agent = AGENT_LABEL[session.agent];
-    return { text: `Running in ${agent}`, short: `${agent}, running`, tone: "running" };
+    return { text: t("Running in {0}", [agent]), short: t("{0}, running", [agent]), tone: "running" };
   }
   if (session.status !== "finished") return null;
-  const when = relative(session.finishedAt ?? session.startedAt, today);
+  const when = [relative(session.finishedAt ?? session.startedAt, today, t)];
   const outcome = held.get(session.taskId);
   if (outcome === "blocked") {
-    return { text: `Blocked ${when}, needs you`, short: `Blocked ${when}`, tone: "waiting" };
+    return { text: t("Blocked {0}, needs you", when), short: t("Blocked {0}", when), tone: "waiting" };
   }
-  const short = `${outcome === "partial" ? "Partly done" : "Finished"} ${when}`;
-  return { text: `${short}, waiting for you`, short, tone: "waiting" };
+  if (outcome === "partial") {
+    const text = t("Partly done {0}, waiting for you", when);
+    return { text, short: t("Partly done {0}", when), tone: "waiting" };
+  }
+  return { text: t("Finished {0}, waiting for you", when), short: t("Finished {0}", when), tone: "waiting" };
 }
 
-function activeState(task: Task, today: string): TaskState | null {
+function activeState(task: Task, today: string, t: Translator): TaskState | null {
   if (task.status !== "review" && task.status !== "progress") return null;
-  const text = task.status === "review" ? "In review" : "In progress";
-  return { text, short: dueToday(task, today) ?? text, tone: "active" };
+  const text = t(STATUS_LABEL[task.status]);
+  return { text, short: dueToday(task, today, t) ?? text, tone: "active" };
 }
 
 function dependencyState(
@@ -104,48 +112,53 @@ function dependencyState(
   edges: readonly TaskEdge[] | undefined,
   tasks: ReadonlyMap<number, Task>,
   held: HeldOutcomes,
+  t: Translator,
 ): TaskState | null {
   if (!edges) return null;
   const holding = edges.map((edge) => tasks.get(edge.fromTaskId)).filter((from) => holdsUp(from, held));
-  if (holding.length === 0) return { text: "Ready to start", short: "Ready", tone: "next" };
+  if (holding.length === 0) return { text: t("Ready to start"), short: t("Ready"), tone: "next" };
 
   const keys = holding.map((from) => from.key);
   if (holding.every((from) => from.status === "review")) {
-    return { text: `When you mark ${list(keys)} done`, short: "Waits for you", tone: "next" };
+    return { text: t("When you mark {0} done", [list(keys, t)]), short: t("Waits for you"), tone: "next" };
   }
   const prefix = task.key.slice(0, task.key.indexOf("-") + 1);
   const short = keys.map((key) => (key.startsWith(prefix) ? key.slice(prefix.length) : key));
-  return { text: `Waits for ${list(keys)}`, short: `Waits for ${list(short)}`, tone: "queued" };
+  const waitsFor = (names: readonly string[]) => t("Waits for {0}", [list(names, t)]);
+  return { text: waitsFor(keys), short: waitsFor(short), tone: "queued" };
 }
 
-function openState(task: Task, today: string): TaskState {
-  if (task.status === "backlog") return { text: "Backlog", short: "Backlog", tone: "idle" };
-  const due = dueToday(task, today);
-  if (due) return { text: due, short: due, tone: "idle" };
-  if (!task.plannedDate) return { text: "Todo", short: "Todo", tone: "idle" };
-  const day = task.plannedDate === today ? "for today" : relative(task.plannedDate, today);
-  return { text: `Planned ${day}`, short: "Planned", tone: "idle" };
+function openState(task: Task, today: string, t: Translator): TaskState {
+  if (task.status === "backlog") return alike(t("Backlog"), "idle");
+  const due = dueToday(task, today, t);
+  if (due) return alike(due, "idle");
+  if (!task.plannedDate) return alike(t("Todo"), "idle");
+  const text =
+    task.plannedDate === today
+      ? t("Planned for today")
+      : t("Planned {0}", [relative(task.plannedDate, today, t)]);
+  return { text, short: t("Planned"), tone: "idle" };
 }
 
-function dueToday({ dueDate }: Task, today: string): string | null {
+const alike = (text: string, tone: TaskState["tone"]): TaskState => ({ text, short: text, tone });
+
+function dueToday({ dueDate }: Task, today: string, t: Translator): string | null {
   const time = timeOf(dueDate);
-  return dueDate && time && dateOnly(dueDate) === today ? `Due ${time}` : null;
+  return dueDate && time && dateOnly(dueDate) === today ? t("Due {0}", [time]) : null;
 }
 
 /** A date or date-time as near to today as it lies: 14:05, Mon 14:05 or 3 Mar. */
-function relative(date: string, today: string): string {
+function relative(date: string, today: string, t: Translator): string {
   const days = Math.abs(dayDiff(date, today));
   const time = timeOf(date);
-  if (days === 0) return time ?? "today";
-  if (days >= 7) return fmtShort(date);
-  return time ? `${weekday(date)} ${time}` : weekday(date);
+  if (days === 0) return time ?? t("today");
+  if (days >= 7) return fmtShort(date, t.language);
+  return time ? `${weekday(date, t)} ${time}` : weekday(date, t);
 }
 
-function weekday(date: string): string {
-  return formatDate(parseLocal(date), "EEE");
-}
+const weekday = (date: string, t: Translator) => t.date(parseLocal(date), "EEE");
 
 /** WRK-1, WRK-2 and WRK-3. */
-function list(keys: readonly string[]): string {
-  return keys.length < 2 ? keys.join("") : `${keys.slice(0, -1).join(", ")} and ${keys.at(-1)}`;
+function list(keys: readonly string[], t: Translator): string {
+  return keys.length < 2 ? keys.join("") : `${keys.slice(0, -1).join(", ")} ${t("and")} ${keys.at(-1)}`;
 }

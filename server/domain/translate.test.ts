@@ -18,6 +18,15 @@ test("texts are looked up as they stand and take their values unread", () => {
   expect(polish("constructor")).toBe("constructor");
 });
 
+test("the planner's finished sentences are Polish with their days and long paths", () => {
+  const cases = {
+    "WRK-1 comes back as WRK-2 on Wed, 30 Dec": "WRK-1 wróci jako WRK-2 w dniu śr., 30 gru",
+    "Can't use C:\\Users\\anna\\Documents\\projects\\website: That folder doesn't exist.":
+      "Nie można użyć C:\\Users\\anna\\Documents\\projects\\website: Ten folder nie istnieje.",
+  };
+  for (const [sentence, inPolish] of Object.entries(cases)) expect(polish.generated(sentence)).toBe(inPolish);
+});
+
 test("a counted noun takes the form of its number", () => {
   expect([0, 1, 3, 1000].map((count) => english.count(count, "activity"))).toEqual([
     "0 activities",

@@ -3,6 +3,7 @@ import { firstReadyTask } from "../domain/next-task.ts";
 import { planTimeBlocks } from "../domain/planner.ts";
 import { type LatestSessions, statesByTask, type TaskState } from "../domain/task-states.ts";
 import { type DayLoads, daysToPlan, loadsByDay } from "../domain/timeline.ts";
+import type { Translator } from "../domain/translate.ts";
 import type { Session, Task, TaskEdge } from "../domain/types.ts";
 import { type WeekPlan, type WeekRequest, weekPlan } from "../domain/week.ts";
 import { store } from "../store/facade.ts";
@@ -34,15 +35,16 @@ export async function dayLoads(
   return loadsByDay(blocks, tasks, from, now);
 }
 
-/** Of these tasks, among `all`. */
+/** Of these tasks, among `all`, in the reader's language. */
 export async function taskStates(
   tasks: readonly Task[],
   all: readonly Task[],
   latest: LatestSessions,
   edges: TaskEdge[],
   now: Date = new Date(),
+  t?: Translator,
 ): Promise<Record<number, TaskState>> {
-  return statesByTask(tasks, all, latest, edges, await store.heldOutcomes(), now);
+  return statesByTask(tasks, all, latest, edges, await store.heldOutcomes(), now, t);
 }
 
 /** The task of the project to work on next, or null when none is ready. */

@@ -1,3 +1,4 @@
+import type { Day, Month } from "date-fns";
 import { pl } from "date-fns/locale/pl";
 import actions from "./actions.json" with { type: "json" };
 import calendar from "./calendar.json" with { type: "json" };
@@ -83,6 +84,18 @@ function nounFor(count: number, noun: Noun): string {
   return !isTeen && [2, 3, 4].includes(count % 10) ? few : many;
 }
 
-export const polish = { texts, locale: pl, nounFor, sentence: sentenceTranslator(texts) };
+const WEEKDAYS = "sun mon tue wed thu fri sat".split(" ");
+const MONTHS = "jan feb mar apr may jun jul aug sep oct nov dec".split(" ");
+
+/** "Wed, 30 Dec", as the server writes a day into its sentences. */
+function dayInPolish(value: string): string | null {
+  const [, weekday = "", day, month = ""] = /^(\w{3}), (\d{1,2}) (\w{3})$/.exec(value.toLowerCase()) ?? [];
+  const [weekdayAt, monthAt] = [WEEKDAYS.indexOf(weekday), MONTHS.indexOf(month)];
+  if (weekdayAt < 0 || monthAt < 0) return null;
+  const width = "abbreviated";
+  return `${pl.localize.day(weekdayAt as Day, { width })}, ${day} ${pl.localize.month(monthAt as Month, { width })}`;
+}
+
+export const polish = { texts, locale: pl, nounFor, sentence: sentenceTranslator(texts, dayInPolish) };
 
 export type Polish = typeof polish;

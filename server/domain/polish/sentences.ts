@@ -57,10 +57,16 @@ const couldBeName = (text: string) => /^\p{Lu}\S*(?: \S+)?(?<![.!?…])$/u.test(
  * sentence that it never gave, so it has to make up a good part of the text.
  */
 const tells = ({ pieces, fixed }: Template, text: string) =>
-  fixed * 4 >= text.length || pieces.some((piece) => /[a-z]{4}/i.test(piece));
+  fixed * 4 >= text.length || pieces.some((piece) => /[a-z]{4}|[a-z]{3}.*[a-z]{3}/i.test(piece));
 
-/** Translates sentences that were written in English with their values already in them. */
-export function sentenceTranslator(texts: ReadonlyMap<string, string>): (sentence: string) => string {
+/**
+ * Translates sentences that were written in English with their values already in them. `dayOf` gives what is said
+ * for a value that is a day.
+ */
+export function sentenceTranslator(
+  texts: ReadonlyMap<string, string>,
+  dayOf: (value: string) => string | null = () => null,
+): (sentence: string) => string {
   const templates = [...texts.keys()]
     .filter((key) => PLACEHOLDER.test(key))
     .map(templateOf)
@@ -121,7 +127,7 @@ export function sentenceTranslator(texts: ReadonlyMap<string, string>): (sentenc
 
     const values: string[] = [];
     for (const [at, capture] of capturesOf(template, text)!.entries()) {
-      values[template.indices[at]!] = translated(capture, true);
+      values[template.indices[at]!] = dayOf(capture) ?? translated(capture, true);
     }
     return fill(texts.get(template.key)!, values);
   }

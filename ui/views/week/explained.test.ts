@@ -42,10 +42,12 @@ test("the planner says why it placed what, four things at most", () => {
 });
 
 test("tasks and blocks are counted each with its own plural", () => {
-  const plan = (blocks: TimeBlock[]) => ({ blocks, at: "09:41" }) as WeekPlan;
+  const plan = (blocks: TimeBlock[], unplaced: { taskId: number }[] = []) =>
+    ({ blocks, unplaced, at: "09:41" }) as WeekPlan;
   expect(planSummary(plan(blocks.slice(0, 1)), t)).toBe("Planned at 09:41 · 1 task in 1 block");
   expect(planSummary(plan(blocks.slice(1, 3)), t)).toBe("Planned at 09:41 · 1 task in 2 blocks");
   expect(planSummary(plan([]), t)).toBe("Planned at 09:41 · nothing to place this week");
+  expect(planSummary(plan([], [{ taskId: 1 }]), t)).toBe("Planned at 09:41 · 0 tasks in 0 blocks");
 });
 
 test("each area has its share of the planned time, the greatest first", () => {

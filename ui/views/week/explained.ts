@@ -10,8 +10,8 @@ import { areaColor, isOverdue } from "../task-look.ts";
 export const WEEKDAYS = ["Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"] as const;
 
 /** How many tasks the plan holds, in how many blocks. */
-export function planSummary({ blocks, at }: WeekPlan, t: Translator): string {
-  if (blocks.length === 0) return t("Planned at {0} · nothing to place this week", [at]);
+export function planSummary({ blocks, unplaced, at }: WeekPlan, t: Translator): string {
+  if (blocks.length + unplaced.length === 0) return t("Planned at {0} · nothing to place this week", [at]);
   const tasks = new Set(blocks.map(({ taskId }) => taskId)).size;
   const plural = (count: number) => (count === 1 ? "" : t("s"));
   return t("Planned at {0} · {1} task{2} in {3} block{4}", [

@@ -9,6 +9,7 @@ import { type Query, textOf } from "../../data/planning-pages.ts";
 import { type RoadmapData, roadmapItems, selectedProject } from "../../data/roadmap.ts";
 import { taskContext } from "../../data/task-context.ts";
 import { plannerGate } from "../../gate.ts";
+import { getTranslation } from "../../translation.ts";
 
 /** The two weeks before this one, this one and eleven more. */
 const DAYS = 14 * 7;
@@ -26,7 +27,7 @@ export default async function RoadmapPage({ searchParams }: { searchParams: Quer
   const latest = latestSessions(sessions);
   const selected = selectedProject(projects, tasks, textOf(query.p));
   const own = tasks.filter(({ projectId }) => projectId === selected?.id);
-  const states = await taskStates(own, tasks, latest, edges, now);
+  const states = await taskStates(own, tasks, latest, edges, now, await getTranslation());
   const items = selected ? roadmapItems(selected.id, tasks, edges, states, latest) : [];
   return (
     <Roadmap

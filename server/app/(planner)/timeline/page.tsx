@@ -10,6 +10,7 @@ import { dayOf, type Query, textOf } from "../../data/planning-pages.ts";
 import { taskContext } from "../../data/task-context.ts";
 import { type TimelineData, timelineTasks, zoomOf } from "../../data/timeline.ts";
 import { plannerGate } from "../../gate.ts";
+import { getTranslation } from "../../translation.ts";
 
 type Props = { searchParams: Query<"at" | "from" | "zoom" | "dw" | "task"> };
 
@@ -30,7 +31,7 @@ export default async function TimelinePage({ searchParams }: Props) {
   const latest = latestSessions(sessions);
   const shown = timelineTasks(tasks, sessions, edges, { from, now: toStamp(now), key });
   const [states, loads, ctx] = await Promise.all([
-    taskStates(shown.tasks, tasks, latest, edges, now),
+    taskStates(shown.tasks, tasks, latest, edges, now, await getTranslation()),
     dayLoads(tasks, Object.values(latest), from, DAYS, now),
     taskContext(shown.named ? [...shown.tasks, shown.named] : shown.tasks),
   ]);
