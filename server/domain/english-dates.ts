@@ -62,12 +62,12 @@ parser.parsers.unshift({
   pattern: () => /(?<![\d.])(\d{1,2})\.(0?[1-9]|1[0-2])\.(\d{4})(?!\d)/,
   extract: (_, [, day, month, year]) => ({ day: Number(day), month: Number(month), year: Number(year) }),
 });
-// Who says "at 3" means the afternoon. Who means the night says so, or writes 03:00.
+// Who says "at 3" means the afternoon. Who means the night says so, or writes 3:00.
 parser.refiners.unshift({
   refine(_, results) {
     for (const { text, start } of results) {
       const hour = start.get("hour") ?? 0;
-      if (/^(?:at|from) [1-5]\b/i.test(text) && hour < 6 && !start.isCertain("meridiem")) {
+      if (/^(?:at|from) [1-5](?![:.\d])\b/i.test(text) && hour < 6 && !start.isCertain("meridiem")) {
         start.assign("hour", hour + 12);
       }
     }
@@ -81,6 +81,7 @@ const MISREAD = new RegExp(
     // raise it at 20%, from 3 to 5 px
     "(?:from \\d+ to )?\\d[\\d.,]*\\s?(?:[%€$]|(?:zł|pln|eur|usd|kg|km|cm|mb|gb|px|m?s|sec(?:onds?)?)(?!\\p{L}))",
     "24/7",
+    "\\b\\d+ a (?=\\d)", // między 10 a 12
     "\\bweekdays?\\b", // standup every weekday
     '(?<!\\S)(?:"[^"]{1,99}"|[“„][^”]{1,99}”)', // read "The Day After Tomorrow"
     "\\b(?:at|from) \\d+(?: to \\d+)? (?=(?!\\w+day)[a-z]{2,}[^\\Wius]s\\b)", // look at 3 offers
@@ -110,11 +111,13 @@ export function datesIn(text: string, now: Date): FoundDate[] {
   const hours = dates.some(({ start }) => start.isCertain("hour")) ? read(now) : [];
   return dates
     .map((found) => {
-      const { index, text } = found;
+      // The parser reads " noon".
+      const text = found.text.trimStart();
+      const index = found.index + found.text.length - text.length;
       const isPast = PAST.test(text);
       const hasHour = found.start.isCertain("hour");
       const again = isPast ? past : hasHour ? hours : [];
-      const { start, end } = again.find((other) => other.index === index) ?? found;
+      const { start, end } = again.find((other) => other.index === found.index) ?? found;
       const hasDay = (["day", "weekday", "month", "year"] as const).some((part) => start.isCertain(part));
       const isRelative = found.tags().has("result/relativeDate");
       const isMention =
@@ -122,7 +125,10 @@ export function datesIn(text: string, now: Date): FoundDate[] {
       return {
         index,
         text,
-        at: pointOf(start),
+        at:
+          isMonthOf(midnight, start) && !/\bnext $/i.test(readable.slice(0, index))
+            ? midnight
+            : pointOf(start),
         hasHour,
         hasDay,
         minutes: hasHour && end?.isCertain("hour") ? minutesBetween(start, end) : null,
@@ -131,6 +137,12 @@ export function datesIn(text: string, now: Date): FoundDate[] {
     })
     .filter(({ text, at }) => !PERIOD.test(text) && at.getFullYear() >= 1000 && at.getFullYear() <= 9999)
     .filter(({ index, text: { length } }) => !isPartOfWord(text, index, index + length));
+}
+
+/** Who says "in march" in March doesn't mean next year's. */
+function isMonthOf(day: Date, parts: ParsedComponents): boolean {
+  const others = ["day", "weekday", "year", "hour"] as const;
+  return parts.get("month") === day.getMonth() + 1 && !others.some((part) => parts.isCertain(part));
 }
 
 /** "From 11 to 1" takes two hours, not fourteen. */

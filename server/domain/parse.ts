@@ -99,7 +99,7 @@ export function parseQuickAdd(
   const parts = [date, other].filter((found) => !!found);
   const day = parts.find(({ hasDay }) => hasDay) ?? date;
   const hour = parts.find(({ hasHour }) => hasHour);
-  const places = parts.map((found) => withLeadIn(found, typed));
+  const places = parts.map((found) => withLeadIn(found, typed, readable));
   for (const { text, index } of places) tokens.push({ kind: "date", text, index });
   tokens.sort((a, b) => a.index - b.index);
 
@@ -122,8 +122,10 @@ const LONE_MONTH = new RegExp(`^${MONTH}[a-z]*$`, "i");
 /** "Log in tomorrow" keeps its "in". */
 const LEAD_IN = new RegExp(
   `^(?:${[
-    "(?:by|due|for|from|until|till|before|@) (?!the )",
+    "(?:by|due|for|from|to|until|till|before|@) (?!the )",
     "(?:by|on|until|till|before) the (?:end|\\d)",
+    "(?:for|from|on|over|at) the weekend",
+    "(?:do|na|od|po|przed|około|koło) \\d",
     `on (?:\\d|${MONTH})`,
     "(?:after|around) \\d",
     "at (?:noon|mid)",
@@ -133,15 +135,31 @@ const LEAD_IN = new RegExp(
   ].join("|")})`,
   "i",
 );
-const POLISH_LEAD_IN = new RegExp(`^(?:(?:do|na) |co ${WEEKDAY})`, "i");
+const POLISH_LEAD_IN = new RegExp(`^(?:(?:do|na|od|po|przed|termin) |co ${WEEKDAY})`, "i");
 
-/** The date with the word that leads to it: "Submit the report by friday" is titled "Submit the report". */
-function withLeadIn({ index, text }: FoundDate, typed: string) {
+/** What follows on these words is no noun: "a table for friday at Luigi's", "by friday the invoice". */
+const NO_NOUN =
+  /^ (?:a|an|the|my|our|your|his|her|their|this|these|and|or|then|but|if|when|because|so|as|to|at|in|on|by|with|via|about|before|after|until|till|for|from) /i;
+
+/**
+ * The date with the word that leads to it: "Submit the report by friday" is titled "Submit the report". "Cook for
+ * saturday guests" keeps its "for", which leads to the guests as well. In `readable` the other tokens are no words.
+ */
+function withLeadIn({ index, text }: FoundDate, typed: string, readable: string) {
   const english = normalizePolishDates(text).text;
-  const leadIn = /(?<!\S)(?:\p{L}+(?: the)?|@)\s+$/u.exec(typed.slice(0, index))?.[0] ?? "";
-  const leads = (english === text ? LEAD_IN : POLISH_LEAD_IN).test(`${leadIn.trim()} ${english}`);
+  const before = typed.slice(0, index);
+  const after = readable.slice(index + text.length);
+  const leadIn = /(?<![^\s(]|\bto )(?:\p{L}+(?: the)?|@)\s+$/u.exec(before)?.[0] ?? "";
+  const leadsOn =
+    /^(?:for|from|to)\b/i.test(leadIn) &&
+    leadIn.length < before.length &&
+    /^ [\p{L}\p{N}]/u.test(after) &&
+    !NO_NOUN.test(`${after} `);
+  const leads = !leadsOn && (english === text ? LEAD_IN : POLISH_LEAD_IN).test(`${leadIn.trim()} ${english}`);
   const start = leads ? index - leadIn.length : index;
-  return { text: typed.slice(start, index + text.length), index: start };
+  // 15.04.2026 r.
+  const year = /\d{4}$/.test(text) ? (/^ (?:r\.|roku(?!\p{L}))/iu.exec(after)?.[0] ?? "") : "";
+  return { text: typed.slice(start, index + text.length + year.length), index: start };
 }
 
 /** What the tokens leave of the line, without the punctuation that only led to them: "Friday: call mom". */
@@ -204,15 +222,24 @@ function findDates(typed: string, now: Date): FoundDate[] {
 const OTHER_DAY =
   /(?:\b(?:every|each) (?:other|second)|\bco drug\p{L}+|początku|połowie|\b(?:beginning|middle) of) $/iu;
 
+/** A date behind these is what the task is about: "raport z marca", "ask if friday works". */
+const SUBJECT = /(?<!\S)(?:(?:z|ze|if|whether|czy) .|(?:o|about) \p{L}|(?:nr\.?|no\.|numer|number) \d)$/iu;
+
 /** Words that name a day or a month elsewhere: "the today view", "raport cz. 2", "you may call", "faktura za luty". */
 function isOtherWord(word: string, before: string, after: string): boolean {
   const describes = /^ \p{L}/u.test(after);
-  if (OTHER_DAY.test(before)) return true;
-  if (/^\p{L}+$/u.test(word) && /\bthe $/i.test(before) && describes) return true;
+  if (OTHER_DAY.test(before) || SUBJECT.test(before + word.slice(0, 1))) return true;
+  if (/week|tydzień/i.test(word) && /^\s*(?:plan|zaplanować) $/i.test(before)) return true;
+  if (/^\S+$/.test(word) && /\bthe $/i.test(before) && describes) return true;
   if (/^(?:cz|pt)\.$/i.test(word)) return /^ ?(?:\d|[IVX]+\b|["„“])/.test(after);
-  if (!isMonth(word) || !(before + after).trim()) return false;
-  if (/(?<!\S)za (?:miesiąc )?$/i.test(before)) return true;
-  return (/^may$/i.test(word) || describes) && !/(?<!\S)(?:in|by|until|till|before|do|na|w) $/i.test(before);
+  // 3/2026 is an invoice more often than a month.
+  const isNumber = /^\d+\/\d{4}$/.test(word);
+  if (!(isMonth(word) || isNumber) || !(before + after).trim()) return false;
+  if (/(?<!\S)(?:for|za(?: miesiąc)?) $/i.test(before)) return true;
+  return (
+    (/^may$/i.test(word) || isNumber || describes) &&
+    !/(?<!\S)(?:in|by|until|till|before|do|na|w) $/i.test(before)
+  );
 }
 
 const isMonth = (word: string) => LONE_MONTH.test(englishOf(word));

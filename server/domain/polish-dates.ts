@@ -2,7 +2,7 @@ const POLISH_DATE_WORDS: Readonly<Record<string, string>> = Object.fromEntries(
   Object.entries({
     "in 2 days": "pojutrze",
     today: "dzisiaj dziś dzis",
-    tomorrow: "jutro",
+    tomorrow: "jutro jutra",
     yesterday: "wczoraj",
     monday: "poniedziałek poniedzialek poniedziałku",
     mon: "pon pn",
@@ -36,8 +36,8 @@ const POLISH_DATE_WORDS: Readonly<Record<string, string>> = Object.fromEntries(
 const longestFirst = (words: string[]) => words.sort((a, b) => b.length - a.length).join("|");
 
 const UNITS: [english: string, polish: string][] = [
-  ["minutes", "minut minuty minutę"],
-  ["hours", "godzin godziny godzinę"],
+  ["minutes", "minut minuty minutę min"],
+  ["hours", "godzin godziny godzinę godz"],
   ["days", "dni dzień dzien"],
   ["weeks", "tygodni tygodnie tygodnia tydzień tydzien"],
   ["months", "miesiąc miesiące miesiący miesięcy miesiac miesiace miesiacy miesiecy"],
@@ -57,6 +57,7 @@ const NOT_FOR =
 const NEXT = "(?:nast[ęe]pn|przysz[łl])(?:ym|y|a|ą)";
 const DATE_WORD = longestFirst([...Object.keys(POLISH_DATE_WORDS), "weekend"]);
 
+const DAY_OF_MONTH = "\\d{1,2}\\.(?:0[1-9]|1[0-2])";
 const TIME = "\\d{1,2}(?:[:.]\\d{2})?";
 const HALVES: Readonly<Record<string, string>> = {
   rano: "in the morning",
@@ -66,13 +67,14 @@ const HALVES: Readonly<Record<string, string>> = {
 
 const POLISH_PHRASE = new RegExp(
   `(?<![\\p{L}\\d])(?:${[
-    `za (?<count>\\d+|${longestFirst(Object.keys(COUNTS))}) (?<unit>${longestFirst(Object.keys(POLISH_UNITS))})`,
+    `za (?<count>\\d+|${longestFirst(Object.keys(COUNTS))}) (?<unit>${longestFirst(Object.keys(POLISH_UNITS))})(?:(?<=min|godz)\\.)?`,
     `${NOT_FOR}za (?<one>${Object.keys(ONES).join("|")})(?! (?:\\d|${DATE_WORD}))`,
-    "(?<day>\\d{1,2})\\.(?<month>0[1-9]|1[0-2])(?= o \\d)",
+    `(?<day>${DAY_OF_MONTH})\\.?(?= (?:o |(?:o )?godz\\.? |(?=\\d+[:.]))\\d)`,
     `we? (?:(?:ten|t[eęąo]|najbliższ\\p{L}+|każd\\p{L}+) )?(?<inDay>${DATE_WORD})`,
     `(?:we? )?${NEXT} (?<next>tydzień|tydzien|tygodniu|${DATE_WORD})`,
-    `o (?:godzinie |godz\\. ?)?(?<time>${TIME})(?: (?<half>${longestFirst(Object.keys(HALVES))}))?(?! \\p{L}+[ae]ch(?!\\p{L}))`,
-    `od (?<fromDay>${DATE_WORD}) do (?<toDay>${DATE_WORD})`,
+    `(?:o (?:godzinie )?|(?:o )?godz(?:\\. ?| ))(?<time>${TIME})(?: (?<half>${longestFirst(Object.keys(HALVES))}))?(?! \\p{L}+[ae]ch(?!\\p{L}))`,
+    `(?:od )?(?<firstDay>${DAY_OF_MONTH})(?: do | ?[-–] ?)(?<lastDay>${DAY_OF_MONTH})`,
+    `od (?<fromDay>(?:\\d{1,2} )?(?:${DATE_WORD})) do (?<toDay>(?:\\d{1,2} )?(?:${DATE_WORD}))`,
     `od (?<from>${TIME}) do (?<to>${TIME})(?:(?<=[:.]\\d\\d)|(?! \\p{L})|(?= (?:we? )?(?:${DATE_WORD})))`,
     `ko(?:niec|ńca) (?<endOf>miesiąca|${DATE_WORD})`,
     `(?<word>${DATE_WORD})`,
@@ -99,6 +101,8 @@ export function normalizePolishDates(typed: string): NormalizedText {
     }
   };
   for (const phrase of typed.matchAll(POLISH_PHRASE)) {
+    // In English "PT" is a training or a time zone.
+    if (/^\p{Lu}{2}$/u.test(phrase[0])) continue;
     keep(phrase.index);
     const english = inEnglish(phrase.groups!);
     text += english;
@@ -123,17 +127,19 @@ function inEnglish(said: Record<string, string | undefined>): string {
     return `in ${COUNTS[count] ?? count} ${POLISH_UNITS[said.unit.toLowerCase()]}`;
   }
   if (said.one) return ONES[said.one.toLowerCase()]!;
-  if (said.day) return `${said.month}/${said.day}`;
+  if (said.day) return monthFirst(said.day);
   if (said.time) return `at ${clock(said.time)}${said.half ? ` ${HALVES[said.half.toLowerCase()]}` : ""}`;
   if (said.from) return `from ${clock(said.from)} to ${clock(said.to!)}`;
-  if (said.fromDay) return `${englishOf(said.fromDay)} to ${englishOf(said.toDay!)}`;
+  if (said.firstDay) return `${monthFirst(said.firstDay)} to ${monthFirst(said.lastDay!)}`;
+  if (said.fromDay) return `${said.fromDay} to ${said.toDay}`.replace(/\p{L}+/gu, englishOf);
   if (said.endOf) return `end of ${/^mies/i.test(said.endOf) ? "month" : englishOf(said.endOf)}`;
   if (said.next) return `next ${/^tyg|^tyd/i.test(said.next) ? "week" : englishOf(said.next)}`;
   return englishOf(said.inDay ?? said.word ?? "");
 }
 
-/** "O 4:15" is at night, unlike what is said as "at 4:15". */
-const clock = (time: string) => time.replace(".", ":").replace(/^(?=[1-5]:)/, "0");
+const monthFirst = (day: string) => day.split(".").reverse().join("/");
+
+const clock = (time: string) => time.replace(".", ":");
 
 /** A lone word. Others stay as they are. */
 export const englishOf = (word: string) => POLISH_DATE_WORDS[word.toLowerCase()] ?? word;
