@@ -1,4 +1,5 @@
 import * as localCopies from "../store/copies.ts";
+import { patiently } from "../store/db.ts";
 import { usesCloud } from "./connection.ts";
 
 /** The plan that the settings sum up, start over and put back: the one that is in use at each call. */
@@ -7,8 +8,13 @@ async function planInUse() {
   return localCopies;
 }
 
-export const dataSummary = async () => (await planInUse()).localSummary();
-export const dataCopies = async () => (await planInUse()).localCopies();
-export const resetData = async (kind: "sample" | "empty") => (await planInUse()).resetLocal(kind);
-export const restoreCopy = async (id: string) => (await planInUse()).restoreLocal(id);
-export const deleteCopy = async (id: string) => (await planInUse()).deleteLocalCopy(id);
+const inPlan = async <T>(work: (plan: typeof localCopies) => T) => {
+  const plan = await planInUse();
+  return patiently(() => work(plan));
+};
+
+export const dataSummary = () => inPlan((plan) => plan.localSummary());
+export const dataCopies = () => inPlan((plan) => plan.localCopies());
+export const resetData = (kind: "sample" | "empty") => inPlan((plan) => plan.resetLocal(kind));
+export const restoreCopy = (id: string) => inPlan((plan) => plan.restoreLocal(id));
+export const deleteCopy = (id: string) => inPlan((plan) => plan.deleteLocalCopy(id));

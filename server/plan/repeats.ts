@@ -30,6 +30,7 @@ export async function repeatTask(taskId: number): Promise<Task | null> {
       deviceId: task.deviceId,
       modelSettings: task.modelSettings,
       repeat: task.repeat,
+      subtasks: task.subtasks.map(({ title }) => title),
       plannedDate: plannedDate || !dueDate ? date : null,
       plannedTime: plannedDate && task.plannedTime,
       dueDate: dueDate && addDaysStr(dueDate, dayDiff(base, date)) + dueDate.slice(10),
@@ -39,6 +40,5 @@ export async function repeatTask(taskId: number): Promise<Task | null> {
       await store.updateTask(task.id, { repeat: task.repeat });
       throw failure;
     });
-  for (const { title } of task.subtasks) await store.addSubtask(next.id, title);
-  return (await store.getTask(next.id)) ?? next;
+  return next;
 }

@@ -97,6 +97,8 @@ export type TaskInput = {
   areaId?: string | null;
   projectId?: string | null;
   deviceId?: string | null;
+  /** The titles of its sub-tasks, blank ones aside. */
+  subtasks?: readonly string[] | null;
 };
 export type TaskPatch = {
   areaId?: string | null;

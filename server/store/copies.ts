@@ -54,9 +54,16 @@ export function localSummary(): DataSummary {
   return countsIn(db());
 }
 
+/** Fails while another program writes to the file: whoever tries again then makes only one copy. */
+function writable(): Connection {
+  const connection = db();
+  connection.transaction(() => {});
+  return connection;
+}
+
 /** Starts over with the sample plan or with nothing but the areas. The present plan stays as a copy. */
 export function resetLocal(mode: "sample" | "empty"): void {
-  const connection = db();
+  const connection = writable();
   const ids = planIds(connection);
   makeLocalCopy(connection, mode);
   connection.transaction(() => {
@@ -69,7 +76,7 @@ export function resetLocal(mode: "sample" | "empty"): void {
 /** Brings a copy's plan back, with its folders on this computer. The present plan stays as a copy. */
 export function restoreLocal(id: string): void {
   if (!copyNames().includes(id)) throw new Error(GONE);
-  const connection = db();
+  const connection = writable();
   const ids = planIds(connection);
   makeLocalCopy(connection, "restore", id);
   connection.run("ATTACH ? AS kept", join(folder(), id));

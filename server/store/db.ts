@@ -5,7 +5,7 @@ import { processWide } from "../device/process-wide.ts";
 import { migrate, once } from "./migrate.ts";
 import { SCHEMA } from "./schema.ts";
 import { seedLocal } from "./seed.ts";
-import { Connection } from "./sqlite.ts";
+import { Connection, isBusy } from "./sqlite.ts";
 
 export function localDbPath(): string {
   return process.env.OMBRISK_DB || join(dataDir(), "ombrisk.db");
@@ -17,6 +17,28 @@ const held = processWide("local-db", () => ({ connection: null as Connection | n
 export function db(): Connection {
   held.connection ??= open(localDbPath());
   return held.connection;
+}
+
+const TRY_AGAIN = 25;
+const PATIENCE = 15_000;
+
+const LOCKED = "Another program is using the file of your plan. Try again once it is done.";
+
+/**
+ * Does `work` again for as long as another program holds the file, while all else goes on: SQLite would wait in the
+ * only thread. It has to write in one step, so that nothing of it is done twice.
+ */
+export async function patiently<T>(work: () => T): Promise<T> {
+  const end = performance.now() + PATIENCE;
+  while (true) {
+    try {
+      return work();
+    } catch (failure) {
+      if (!isBusy(failure)) throw failure;
+      if (performance.now() > end) throw new Error(LOCKED);
+    }
+    await new Promise((next) => setTimeout(next, TRY_AGAIN));
+  }
 }
 
 /** Writes all that `work` writes, or nothing. It can't be nested, and `work` waits for nothing. */
@@ -40,6 +62,7 @@ function open(path: string): Connection {
       seedLocal(connection, process.env.OMBRISK_SEED === "empty" ? "empty" : "sample");
     });
     migrate(connection);
+    connection.exec("PRAGMA busy_timeout = 0");
     return connection;
   } catch (error) {
     // The next call starts again with a connection that nothing has gone wrong on.

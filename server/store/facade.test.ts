@@ -1,8 +1,10 @@
+import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { knownAttention } from "./attention.ts";
 import { store, storeOver } from "./facade.ts";
 import { freshStart } from "./fresh-start.testing.ts";
 import { localStore } from "./local/index.ts";
+import { Connection } from "./sqlite.ts";
 
 test("each call goes to the store that is chosen then, with its answer or its failure", async () => {
   freshStart();
@@ -19,6 +21,19 @@ test("each call goes to the store that is chosen then, with its answer or its fa
   expect(await chosen.listAreas()).toEqual([]);
   await chosen.getTask("WRK-1");
   expect(other.getTask).toHaveBeenCalledWith("WRK-1");
+});
+
+test("while another program writes to the file, reading goes on and a save waits", async () => {
+  const folder = freshStart();
+  await store.listTasks();
+  const other = new Connection(join(folder, "ombrisk.db"));
+  other.exec("BEGIN IMMEDIATE");
+  const saving = store.createTask({ title: "Call", subtasks: ["Find the number", " "] });
+  expect(await store.listTasks()).toEqual([]);
+  other.insert("meta", { key: "other", value: "was here" });
+  other.exec("COMMIT");
+  other.close();
+  expect(await saving).toMatchObject({ title: "Call", subtasks: [{ title: "Find the number" }] });
 });
 
 test("a session's attention is known from its events since the server started", async () => {

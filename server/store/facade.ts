@@ -1,6 +1,7 @@
 import { usesCloud } from "../cloud/connection.ts";
 import { noteSessionEvent } from "./attention.ts";
 import type { StoreFacade } from "./contract.ts";
+import { patiently } from "./db.ts";
 import { localStore } from "./local/index.ts";
 
 /** Either store: the local one answers at once, the cloud one later. */
@@ -23,8 +24,16 @@ export function storeOver(choose: () => Promise<AnyStore>): StoreFacade {
   };
 }
 
+/** The local operations, each tried again while another program holds the file. */
+const patientStore = Object.fromEntries(
+  Object.entries(localStore).map(([name, work]) => [
+    name,
+    (...input: never[]) => patiently(() => (work as (...input: never[]) => unknown)(...input)),
+  ]),
+) as AnyStore;
+
 /** The one door to stored records. */
 export const store = storeOver(async () => {
   if (await usesCloud()) throw new Error("This version of Tavrenly can't reach the plan of an account.");
-  return localStore;
+  return patientStore;
 });

@@ -5,6 +5,10 @@ import { replaceFile } from "../device/protected-files.ts";
 
 export type Value = string | number | boolean | null;
 
+/** Whether another program held the file just then. */
+export const isBusy = (failure: unknown) =>
+  failure instanceof Error && "code" in failure && /^SQLITE_(BUSY|LOCKED)/.test(String(failure.code));
+
 /** One open SQLite file. Each statement is prepared at its first use and kept as long as the connection. */
 export class Connection {
   readonly path: string;

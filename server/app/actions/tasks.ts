@@ -24,15 +24,11 @@ function dateProblem({ dueDate, plannedDate, plannedTime }: TaskDates): string |
   return null;
 }
 
-export async function createTaskAction({
-  subtasks,
-  ...input
-}: TaskInput & { subtasks?: string[] | null }): Promise<ActionResult> {
+export async function createTaskAction(input: TaskInput): Promise<ActionResult> {
   if (!input.title?.trim()) return refuse("Give the task a title");
   const problem = dateProblem(input);
   if (problem) return refuse(problem);
-  const { id, key } = await store.createTask(input);
-  for (const title of subtasks ?? []) await store.addSubtask(id, title);
+  const { key } = await store.createTask(input);
   return refreshAndAnswer({ ok: true, key });
 }
 

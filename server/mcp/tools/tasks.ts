@@ -19,7 +19,7 @@ import {
   taskKeyField,
 } from "../fields.ts";
 import { areaName, isInbox, resolveArea, resolveAreaOrInbox, resolveProject, taskByKey } from "../lookups.ts";
-import { createOneTask, readNewTask } from "../new-task.ts";
+import { readNewTask } from "../new-task.ts";
 import { cleanLabels, readDay } from "../readers.ts";
 import { refuse } from "../refusal.ts";
 import { defineTool } from "../registry.ts";
@@ -138,7 +138,7 @@ export const createTask = defineTool({
   async handler(input) {
     refuseSessionStatus(input.status);
     const place = await placeOfNew(input);
-    const task = await createOneTask(await readNewTask(input, place, new Date()));
+    const task = await store.createTask(await readNewTask(input, place, new Date()));
     if (task.status === "done") await afterTaskDone(task.id);
     const line = joined([
       taskLine(task, await placeNames()),
@@ -175,7 +175,7 @@ export const createTasks = defineTool({
     if (input.tasks.some(({ title }) => !title.trim())) refuse("Every task needs a title.");
     const ready = await Promise.all(input.tasks.map((task) => readNewTask(task, place, now)));
     const created: Task[] = [];
-    for (const task of ready) created.push(await createOneTask(task));
+    for (const task of ready) created.push(await store.createTask(task));
     for (const task of created) if (task.status === "done") await afterTaskDone(task.id);
     const names = await placeNames();
     return [`Created ${created.length} tasks:`, ...taskLines(created, names)].join("\n");

@@ -12,7 +12,7 @@ import { cleanDoneWhen } from "../../domain/tasks.ts";
 import { strings } from "../../domain/text.ts";
 import type { Subtask, Task, TaskEdge } from "../../domain/types.ts";
 import type { TaskFilter, TaskInput, TaskPatch } from "../contract.ts";
-import { db } from "../db.ts";
+import { db, tx } from "../db.ts";
 import { listAreas } from "./areas.ts";
 import { IN_LIST, pickColumns, updateRow } from "./core.ts";
 import { frozen, keptEdges, keptTasks } from "./plan-cache.ts";
@@ -44,29 +44,37 @@ export function createTask(input: TaskInput): Task {
   const projectId = input.projectId ?? null;
   const agent = input.agent ?? project?.agent ?? null;
   const stamp = nowStamp();
-  const id = db().insert("tasks", {
-    key: nextKey(areaId),
-    area_id: areaId,
-    project_id: projectId,
-    title: input.title.trim(),
-    description: input.description ?? "",
-    status: input.status ?? "todo",
-    priority: input.priority ?? 0,
-    due_date: input.dueDate ?? null,
-    planned_date: input.plannedDate ?? null,
-    planned_time: input.plannedDate ? (input.plannedTime ?? null) : null,
-    estimate_min: input.estimateMin ?? 60,
-    labels: JSON.stringify(input.labels ?? []),
-    done_when: JSON.stringify(cleanDoneWhen(input.doneWhen ?? [])),
-    needs: JSON.stringify(cleanNeeds(input.needs ?? [])),
-    agent,
-    run_in: agent === "human" ? null : (input.runIn ?? null),
-    sort_order: nextSortOrder(projectId),
-    created_at: stamp,
-    updated_at: stamp,
-    model_settings: JSON.stringify(checkedModelSelection(input.modelSettings)),
-    related_project_id: input.relatedProjectId ?? null,
-    repeat: input.repeat ?? null,
+  // Another server on the same folder may be giving out keys, too.
+  const id = tx(() => {
+    const id = db().insert("tasks", {
+      key: nextKey(areaId),
+      area_id: areaId,
+      project_id: projectId,
+      title: input.title.trim(),
+      description: input.description ?? "",
+      status: input.status ?? "todo",
+      priority: input.priority ?? 0,
+      due_date: input.dueDate ?? null,
+      planned_date: input.plannedDate ?? null,
+      planned_time: input.plannedDate ? (input.plannedTime ?? null) : null,
+      estimate_min: input.estimateMin ?? 60,
+      labels: JSON.stringify(input.labels ?? []),
+      done_when: JSON.stringify(cleanDoneWhen(input.doneWhen ?? [])),
+      needs: JSON.stringify(cleanNeeds(input.needs ?? [])),
+      agent,
+      run_in: agent === "human" ? null : (input.runIn ?? null),
+      sort_order: nextSortOrder(projectId),
+      created_at: stamp,
+      updated_at: stamp,
+      model_settings: JSON.stringify(checkedModelSelection(input.modelSettings)),
+      related_project_id: input.relatedProjectId ?? null,
+      repeat: input.repeat ?? null,
+    });
+    const titles = (input.subtasks ?? []).map((title) => title.trim()).filter(Boolean);
+    for (const [index, title] of titles.entries()) {
+      db().insert("subtasks", { task_id: id, title, sort: index + 1 });
+    }
+    return id;
   });
   return getTask(id)!;
 }
