@@ -97,6 +97,21 @@ test("a damaged copy changes nothing, and the next one can still be restored", (
   expect(listTasks().map((task) => task.title)).toEqual(["Plan 1"]);
 });
 
+test("a copy that has lost its plan, or a part of it, doesn't replace the present one", () => {
+  startOver(1);
+  const { id } = localCopies()[0]!;
+  createTask({ title: "Kept", areaId: "work" });
+  for (const damage of ["DROP TABLE subtasks", "DELETE FROM tasks"]) {
+    const file = new Connection(join(folder, id));
+    file.exec(damage);
+    file.close();
+    expect(() => restoreLocal(id)).toThrow("That copy is empty or damaged.");
+    expect(listTasks().map((task) => task.title)).toEqual(["Kept"]);
+  }
+  writeFileSync(join(folder, id), "");
+  expect(() => restoreLocal(id)).toThrow("That copy is empty or damaged.");
+});
+
 test("a copy from before a column existed is restored with that column's default", () => {
   startOver(1);
   const [copy] = localCopies();

@@ -13,6 +13,7 @@ const KEPT_COPIES = 10;
 const COPY_NAME = /^ombrisk-before-(sample|empty|restore)-(\d{8}-\d{6})(?:-(\d{1,3}))?\.db$/;
 
 const GONE = "That copy isn't there any more.";
+const HOLLOW = "That copy is empty or damaged. Your plan stays as it is.";
 
 /** Each behind those that its rows need. What agents ask and the requests for task notes go with them. */
 const PLAN_TABLES = [
@@ -76,6 +77,7 @@ export function resetLocal(mode: "sample" | "empty"): void {
 /** Brings a copy's plan back, with its folders on this computer. The present plan stays as a copy. */
 export function restoreLocal(id: string): void {
   if (!copyNames().includes(id)) throw new Error(GONE);
+  if (!holdsPlan(join(folder(), id))) throw new Error(HOLLOW);
   const connection = writable();
   const ids = planIds(connection);
   makeLocalCopy(connection, "restore", id);
@@ -90,6 +92,19 @@ export function restoreLocal(id: string): void {
   }
   forgetAll("local", ids.projects, ids.areas);
   bringBackForCopy(id);
+}
+
+/** No copy is made of an empty plan: one without data, or without a table, has lost them since. */
+function holdsPlan(path: string): boolean {
+  const copy = new Connection(path, { readonly: true });
+  try {
+    const tables = copy.all<{ name: string }>("SELECT name FROM sqlite_schema WHERE type = 'table'");
+    if (!PLAN_TABLES.every((table) => tables.some(({ name }) => name === table))) return false;
+    const { projects, tasks, events } = countsIn(copy);
+    return projects + tasks + events > 0;
+  } finally {
+    copy.close();
+  }
 }
 
 export function deleteLocalCopy(id: string): void {

@@ -124,6 +124,15 @@ describe("a file of an earlier version", () => {
   });
 });
 
+test("a file of an earlier version that holds nothing is filled", () => {
+  const folder = freshStart({ seed: "sample" });
+  const file = new Connection(join(folder, "ombrisk.db"));
+  file.exec(SCHEMA);
+  file.exec("ALTER TABLE tasks DROP COLUMN done_when; ALTER TABLE events DROP COLUMN done_on");
+  file.close();
+  expect(countIn("tasks")).toBe(28);
+});
+
 test("an opening that fails leaves nothing half done for the next one", () => {
   const folder = freshStart({ seed: "sample" });
   const file = new Connection(join(folder, "ombrisk.db"));

@@ -2,7 +2,7 @@ import { chmodSync, mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { dataDir } from "../device/data-dir.ts";
 import { processWide } from "../device/process-wide.ts";
-import { migrate, once } from "./migrate.ts";
+import { addColumns, migrate, once } from "./migrate.ts";
 import { SCHEMA } from "./schema.ts";
 import { seedLocal } from "./seed.ts";
 import { Connection, isBusy } from "./sqlite.ts";
@@ -56,6 +56,8 @@ function open(path: string): Connection {
       "PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = ON; PRAGMA busy_timeout = 3000;",
     );
     connection.exec(SCHEMA);
+    // An old file may hold nothing yet: filling it needs them too.
+    addColumns(connection);
     once(connection, "seeded", () => {
       // Earlier versions could be stopped between filling a file and marking it.
       if (connection.one("SELECT 1 FROM areas")) return;

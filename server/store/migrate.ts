@@ -41,7 +41,6 @@ type Step = "seeded" | "stronger-colors" | "adopted";
 
 /** Brings a file written by an earlier version up to date. */
 export function migrate(connection: Connection): void {
-  addColumns(connection);
   once(connection, "stronger-colors", () => recolour(connection));
   if (isDone(connection, "adopted")) return;
   moveToDevice(connection);
@@ -64,7 +63,7 @@ function isDone(connection: Connection, step: Step): boolean {
   return connection.one("SELECT 1 FROM meta WHERE key = ?", step) !== undefined;
 }
 
-function addColumns(connection: Connection): void {
+export function addColumns(connection: Connection): void {
   for (const [table, columns] of Object.entries(ADDED_COLUMNS)) {
     const there = connection
       .all<{ name: string }>(`PRAGMA table_info(${table})`)
