@@ -1,12 +1,23 @@
+import { availableParallelism, loadavg } from "node:os";
 import { defineConfig } from "vitest/config";
 
 const shared = {
   env: { TZ: "Europe/Warsaw" },
   // Long enough for a machine that has much else to do.
-  testTimeout: 60_000,
-  hookTimeout: 60_000,
-  expect: { poll: { timeout: 10_000 } },
+  testTimeout: 120_000,
+  hookTimeout: 120_000,
+  expect: { poll: { timeout: 30_000 } },
 };
+
+/**
+ * A browser test keeps a core and a half busy with its browser and server, and takes a gigabyte. What else the
+ * machine does counts too: more at once than it can bear would only make each of them slow.
+ */
+function browserTestsAtOnce(): number {
+  const freeCores = availableParallelism() - loadavg()[0]!;
+  const freeGigabytes = process.availableMemory() / 2 ** 30;
+  return Math.max(2, Math.floor(Math.min(freeCores / 1.5, freeGigabytes)));
+}
 
 export default defineConfig({
   test: {
@@ -26,6 +37,9 @@ export default defineConfig({
           include: ["tests/**/*.test.ts"],
           globalSetup: ["tests/temp-folder.ts", "tests/prepare.ts"],
           setupFiles: "tests/setup.ts",
+          maxWorkers: browserTestsAtOnce(),
+          // Another number of workers needs a turn of its own.
+          sequence: { groupOrder: 1 },
         },
       },
     ],

@@ -5,7 +5,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
-import type { Browser, Page } from "playwright-core";
+import type { Browser, BrowserContext, Page } from "playwright-core";
 import { pathWith } from "../platform/path.ts";
 import { type DeviceConfig, newOwnerToken } from "../server/device/config.ts";
 import { launchBrowser } from "../tools/browser.ts";
@@ -18,6 +18,8 @@ type AppOptions = {
   device?: Partial<DeviceConfig>;
   /** The folder of an app that has stopped: starts again on its data. */
   folder?: string;
+  /** Gives this computer the agents' command lines. A server looks through those it finds, which takes it seconds. */
+  agents?: boolean;
   /** For the server process. */
   env?: Record<string, string>;
 };
@@ -33,20 +35,34 @@ export type App = Awaited<ReturnType<typeof startApp>>;
 
 const servers = new Set<ChildProcess>();
 const folders = new Set<string>();
+const windows = new Set<BrowserContext>();
 const pageErrors: string[] = [];
 let browser: Promise<Browser> | undefined;
 
 /**
  * The built planner with a plan, a home folder and a port of its own, used without an account:
  *
- *     const app = await startApp();
- *     const page = await app.open("/today");
+ *     let app: App;
+ *     beforeAll(async () => {
+ *       app = await startApp({ seed: "empty" });
+ *     });
  *
- * In a test file it stops by itself after the last test.
+ *     test("…", async () => {
+ *       const page = await app.open("/today");
+ *
+ * Pages close after each test and the planner stops after the last one, by themselves. What keeps a test green on a
+ * machine that is ten times slower:
+ *
+ * - Start one planner for the file, and let each test add the tasks it is about, so that it also runs alone (`-t`).
+ * - Wait for what the user would see (`waitFor`, `expect.poll`), also before reading what was sent or stored: a change
+ *   shows before it is saved. `count()`, `textContent()` and the like tell only of this moment.
+ * - Never wait for a time. To prove what happens meanwhile, hold the answer back in `page.route` until the test has
+ *   looked; to have a page follow the plan at once, send it "tavrenly:poll-state"; to let hours pass, use `page.clock`.
  */
 export async function startApp({
   seed = "sample",
   device,
+  agents = false,
   env,
   folder = newFolder(device),
 }: AppOptions = {}) {
@@ -68,7 +84,7 @@ export async function startApp({
       ...{ CLAUDE_CONFIG_DIR: "", CODEX_HOME: "", APPDATA: "", LOCALAPPDATA: "" },
       // Nobody's work is looked for in the temporary folder, where this one lies.
       TMPDIR: join(folder, "tmp"),
-      PATH: pathWith("agents", "windows"),
+      PATH: agents ? pathWith("agents", "windows") : pathWith("windows"),
       TAVRENLY_STAND_INS: join(folder, "stand-ins"),
       ...env,
     },
@@ -107,9 +123,15 @@ export async function startApp({
             { ...cookie, name: "tn_ui", value: key, httpOnly: true, sameSite: "Strict" },
             { ...cookie, name: "tn_language", value: language, httpOnly: false, sameSite: "Lax" },
           ],
-          origins: [{ origin: url, localStorage: [{ name: "tavrenly-theme", value: theme }] }],
+          // The planner is dark unless told otherwise, and storing it here costs a page of its own.
+          origins:
+            theme === "dark"
+              ? []
+              : [{ origin: url, localStorage: [{ name: "tavrenly-theme", value: theme }] }],
         },
+        reducedMotion: "reduce",
       });
+      windows.add(context);
       context.on("weberror", (error) => pageErrors.push(`${path}: ${error.error().stack}`));
       const page = await context.newPage();
       await page.goto(path);
@@ -149,14 +171,24 @@ export async function startApp({
   };
 }
 
-/** Ends every server and the browser, removes their folders, and fails when a script failed in an opened page. */
-export async function stopApps() {
-  await Promise.all([...servers].map(stop));
-  await (await browser)?.close();
-  browser = undefined;
-  for (const folder of folders) rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
+/** Closes every page, and fails when a script failed in one. Open ones would follow the plan all the time. */
+export async function closePages() {
+  await Promise.all([...windows].map((window) => window.close()));
+  windows.clear();
   const errors = pageErrors.splice(0);
   if (errors.length > 0) throw new Error(`Scripts failed in the opened pages:\n${errors.join("\n")}`);
+}
+
+/** Ends every server and the browser, and removes their folders. */
+export async function stopApps() {
+  try {
+    await closePages();
+  } finally {
+    await Promise.all([...servers].map(stop));
+    await (await browser)?.close();
+    browser = undefined;
+    for (const folder of folders) rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
+  }
 }
 
 function newFolder(device: Partial<DeviceConfig> = {}): string {

@@ -83,8 +83,7 @@ test("a name is saved once, and only when it has changed", async () => {
     await page.getByLabel("Project name").fill(name);
     await page.keyboard.press("Enter");
   }
-  await row(page, "Spanish B2").waitFor();
-  expect(calls).toEqual([["spanish", { name: "Spanish B2" }]]);
+  await expect.poll(() => calls).toEqual([["spanish", { name: "Spanish B2" }]]);
 });
 
 test("a change to several areas ends with the first refusal, which is told once", async () => {

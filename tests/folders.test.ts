@@ -22,7 +22,7 @@ test("the folders in which agents worked are offered as areas and projects", asy
 
   const { projects, areas } = await app.actions.findWorkAction();
   const at = (folder: string | null) => folder && relative(home, folder);
-  expect(areas.map(({ folder, suggested }) => [at(folder), suggested])).toEqual([
+  expect(areas.map(({ folder, suggested }) => [at(folder), suggested]).sort()).toEqual([
     ["clients/acme", true],
     ["clients/beta", true],
   ]);

@@ -110,8 +110,10 @@ test("an open window follows the plan and the day, with one request at a time", 
   const addArea = (name: string) => app.actions.createAreaAction({ name, color: "#70B192" });
   await page.clock.install();
   const asked: Route[] = [];
+  // The page that is left could still ask.
+  await page.goto("about:blank");
   await page.route("**/api/state", (route) => void asked.push(route));
-  await page.reload();
+  await page.goto("/today");
   await expect.poll(() => asked.length).toBe(1);
   // From here on the page's time passes only when told to.
   await page.clock.pauseAt(Date.now() + 3 * 4000);

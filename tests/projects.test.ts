@@ -1,8 +1,12 @@
-import { test } from "vitest";
-import { startApp } from "./app.ts";
+import { beforeAll, test } from "vitest";
+import { type App, startApp } from "./app.ts";
+
+let app: App;
+beforeAll(async () => {
+  app = await startApp({ seed: "empty" });
+});
 
 test("areas and projects are made, named and dated in their table", async () => {
-  const app = await startApp({ seed: "empty" });
   const page = await app.open("/projects");
   const main = page.getByRole("region", { name: "Projects", exact: true });
 

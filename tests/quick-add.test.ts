@@ -1,6 +1,11 @@
 import type { Page, Route } from "playwright-core";
-import { expect, test } from "vitest";
-import { startApp } from "./app.ts";
+import { beforeAll, expect, test } from "vitest";
+import { type App, startApp } from "./app.ts";
+
+let app: App;
+beforeAll(async () => {
+  app = await startApp({ seed: "empty" });
+});
 
 /** Opens a dialog as the page's controls do, as soon as the page has come to life. */
 const open = (page: Page, event: string, detail: unknown) =>
@@ -19,7 +24,7 @@ const created = async (page: Page, action: string) =>
 const title = (page: Page) => page.getByLabel("Task title");
 
 test("a line typed after C becomes a task", async () => {
-  const page = await (await startApp({ seed: "empty" })).open("/today");
+  const page = await app.open("/today");
   await open(page, "ombrisk:new", { plannedDate: "2030-03-14" });
   await page.keyboard.type("Call 10:00");
   await page.getByText("due Thu 14 Mar at 10:00").waitFor();
@@ -54,12 +59,12 @@ test("a line typed after C becomes a task", async () => {
     dueDate: "2030-03-14",
     plannedDate: null,
   });
-  await page.getByText(/^Created \w+-1$/).waitFor();
+  await page.getByText(/^Created \w+-\d+$/).waitFor();
   expect(await page.getByRole("dialog").count()).toBe(0);
 });
 
 test("what couldn't be created comes back with everything typed", async () => {
-  const page = await (await startApp({ seed: "empty" })).open("/today");
+  const page = await app.open("/today");
   const line = title(page);
   const requests = "**/api/actions/createTaskAction";
   const held = () => new Promise<Route>((hold) => page.route(requests, hold, { times: 1 }));
@@ -97,7 +102,6 @@ test("what couldn't be created comes back with everything typed", async () => {
 });
 
 test("an activity keeps its hour when its day changes, and is saved once however often Enter is pressed", async () => {
-  const app = await startApp({ seed: "empty" });
   const gym = { title: "Gym", areaId: null, start: "2030-03-14T07:00", end: "2030-03-14T08:15" };
   await app.actions.createEventAction({ ...gym, recurrence: "weekly" });
   const page = await app.open("/today");

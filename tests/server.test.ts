@@ -72,9 +72,9 @@ test("a server ends with the process that started it, however that one ends", as
 });
 
 test("the server looks for this computer's agents by itself, and again when asked", async () => {
-  const app = await startApp({ device: { name: "Desk" } });
+  const app = await startApp({ agents: true, device: { name: "Desk" } });
   const started = () => readFileSync(join(app.folder, "stand-ins/started.jsonl"), "utf8");
-  await expect.poll(started, { timeout: 30_000 }).toMatch(/"codex".*"app-server"/);
+  await expect.poll(started).toMatch(/"codex".*"app-server"/);
   expect(started()).not.toContain("OMBRISK_");
   expect(await app.actions.checkDeviceAction()).toEqual({ ok: true, message: "Checked Desk", refresh: true });
 });

@@ -2,22 +2,26 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
 import type { Page } from "playwright-core";
-import { expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { type App, startApp } from "./app.ts";
+
+let app: App;
+beforeAll(async () => {
+  app = await startApp({ device: { folders: { q4: "/tmp" }, taskFolders: { "local:1": "/tmp" } } });
+});
 
 const press = (page: Page, name: string) => page.getByRole("button", { name, exact: true }).click();
 const toast = (page: Page, text: string) => page.getByRole("status").filter({ hasText: text }).waitFor();
 
 /** What an agent reads of the plan. */
-async function told(app: App, tool: string): Promise<string> {
+async function told(tool: string): Promise<string> {
   const { content } = await (await app.connectAgent()).callTool({ name: tool });
   return content.map((item) => (item.type === "text" ? item.text : "")).join();
 }
 
 test("starting over asks for a word, and its copy brings every task back with its key and its folder", async () => {
-  const app = await startApp({ device: { folders: { q4: "/tmp" }, taskFolders: { "local:1": "/tmp" } } });
   const page = await app.open("/settings/data");
-  const plan = await told(app, "list_tasks");
+  const plan = await told("list_tasks");
   const folders = () => {
     const { folders, taskFolders } = JSON.parse(readFileSync(join(app.folder, "data/device.json"), "utf8"));
     return { folders, taskFolders };
@@ -31,19 +35,18 @@ test("starting over asks for a word, and its copy brings every task back with it
   await page.keyboard.type("delete");
   await page.keyboard.press("Enter");
   await toast(page, "Workspace cleared");
-  expect(await told(app, "list_tasks")).not.toContain("WRK-");
+  expect(await told("list_tasks")).not.toContain("WRK-");
   expect(folders()).toEqual({ folders: {}, taskFolders: {} });
 
   await press(page, "Put back");
   await question.getByText("5 areas").waitFor();
   await page.keyboard.press("Enter");
   await toast(page, "Copy put back");
-  expect(await told(app, "list_tasks")).toBe(plan);
+  expect(await told("list_tasks")).toBe(plan);
   expect(folders()).toEqual(bound);
 });
 
 test("an agent connects with exactly the copied configuration, until there is a new token", async () => {
-  const app = await startApp({ seed: "empty" });
   const page = await app.open("/settings#connect");
   await page.waitForURL("/settings/mcp");
   await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
@@ -67,7 +70,6 @@ test("an agent connects with exactly the copied configuration, until there is a 
 });
 
 test("work days are saved press by press, and an emptied time is not", async () => {
-  const app = await startApp({ seed: "empty" });
   const page = await app.open("/settings/planning");
   const start = page.getByLabel("Start of focus time");
   await start.fill("");
@@ -77,12 +79,11 @@ test("work days are saved press by press, and an emptied time is not", async () 
   await page.keyboard.press("Enter");
   await press(page, "Sat");
   await press(page, "Sun");
-  await expect.poll(() => told(app, "get_settings")).toContain("Work hours: 09:00–18:00");
-  expect(await told(app, "get_settings")).toContain("Work days: mon, tue, wed, thu, fri, sat, sun");
+  await expect.poll(() => told("get_settings")).toContain("Work hours: 09:00–18:00");
+  expect(await told("get_settings")).toContain("Work days: mon, tue, wed, thu, fri, sat, sun");
 });
 
 test("a language chosen in one window turns the others too, around what is being typed there", async () => {
-  const app = await startApp({ seed: "empty" });
   const page = await app.open("/settings/preferences");
   await page.getByLabel("New preference").fill("No calls on Friday");
   const other = await page.context().newPage();

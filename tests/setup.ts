@@ -1,4 +1,5 @@
-import { afterAll } from "vitest";
-import { stopApps } from "./app.ts";
+import { afterAll, afterEach } from "vitest";
+import { closePages, stopApps } from "./app.ts";
 
+afterEach(closePages);
 afterAll(stopApps);

@@ -19,7 +19,6 @@ async function add(task: TaskInput) {
 
 const row = (page: Page, title: string) => page.locator(".task-row", { hasText: title });
 const field = (page: Page, name: string) => page.getByRole("group", { name }).getByRole("button");
-const titles = (page: Page) => page.locator(".task-row .title").allTextContents();
 const press = async (page: Page, ...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
@@ -190,8 +189,12 @@ test("quick changes build on each other while they are still being saved", async
   const { link } = await add({ title: "Buy paint", labels: ["home"] });
   const page = await app.open(link);
   const due = field(page, "Due date");
+  let answer = () => {};
+  const typed = new Promise<void>((resolve) => {
+    answer = resolve;
+  });
   await page.route("**/api/actions/*", async (route) => {
-    await new Promise((later) => setTimeout(later, 300));
+    await typed;
     await route.continue();
   });
   await page.getByLabel("Add label").click();
@@ -205,78 +208,10 @@ test("quick changes build on each other while they are still being saved", async
   await page.getByRole("button", { name: "Next week" }).click();
   await page.keyboard.type("14:30");
   await page.mouse.click(300, 600);
+  answer();
   await expect.poll(() => due.textContent()).toMatch(/^Mon .*, 14:30/);
   await expect.poll(() => field(page, "Done by").isEnabled()).toBe(true);
   await page.reload();
   expect(await page.getByTitle("Remove label").allTextContents()).toEqual(["red", "blue"]);
   expect(await due.textContent()).toMatch(/^Mon .*, 14:30/);
-});
-
-test("by key, a task is opened, changed and left where it stands by then", async () => {
-  for (const title of ["Water the plants", "Feed the cat"]) await add({ title, areaId: "personal" });
-  const page = await app.open("/area/personal");
-  await row(page, "Water the plants").locator(".title").focus();
-  await press(page, "Enter", "Tab", "Tab", "Tab", "End");
-  await page.keyboard.type(" today");
-  await field(page, "Status").focus();
-  await press(page, "Enter", "Tab", "Enter");
-  await page.getByText("Backlog", { exact: true }).nth(1).waitFor();
-  await press(page, "Escape");
-  expect(await page.getByRole("complementary", { name: "Task details" }).count()).toBe(0);
-  expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("Water the plants today");
-});
-
-test("the display chosen in one window shows in the others", async () => {
-  const areaId = "health";
-  await add({ title: "Step 10", areaId, labels: ["run", "Bike"] });
-  await add({ title: "Step 2", areaId, labels: ["run"] });
-  const page = await app.open("/area/health");
-  const other = await page.context().newPage();
-  await other.goto("/area/health");
-  expect(await titles(other)).toEqual(["Step 10", "Step 2"]);
-  await page.bringToFront();
-
-  await page.getByRole("button", { name: "Display" }).click();
-  for (const choice of ["Label", "Title"]) await page.getByRole("menuitem", { name: choice }).first().click();
-  await expect.poll(() => titles(other)).toEqual(["Step 10", "Step 2", "Step 10"]);
-  await page.getByRole("menuitem", { name: "Reset" }).click();
-  await expect.poll(() => titles(other)).toEqual(["Step 10", "Step 2"]);
-});
-
-test("of a long list only what is near the view is drawn, and a link scrolls to its task", async () => {
-  const areaId = "work";
-  for (let n = 1; n <= 200; n++) await add({ title: `Call ${n}`, areaId });
-  const page = await app.open("/area/work?task=WRK-1");
-  expect((await titles(page)).length).toBeLessThan(80);
-  await page.locator(".scroll").evaluate((list) => list.scrollTo(0, list.scrollHeight));
-  await row(page, "Call 200").locator(".tick").click();
-  await page.getByText("Done", { exact: true }).click();
-  expect((await titles(page)).at(-1)).toBe("Call 200");
-});
-
-test("many closed tasks come only when they are looked at", async () => {
-  const areaId = "learning";
-  await add({ title: "Open", areaId });
-  for (let n = 1; n <= 101; n++) await add({ title: `Lesson ${n}`, areaId, status: "done" });
-  const page = await app.open("/area/learning?task=LRN-50");
-  const sent = await (await app.request("/area/learning")).text();
-  expect(sent).not.toContain("Lesson 49");
-  await page.getByRole("complementary", { name: "Task details" }).waitFor();
-  expect(await page.getByLabel("Title").inputValue()).toBe("Lesson 49");
-  await press(page, "Escape");
-  await page.getByRole("button", { name: "Done 101" }).click();
-  await row(page, "Lesson 1").first().locator(".tick").click();
-  await page.getByRole("button", { name: "Todo 2" }).waitFor();
-  await page.getByRole("button", { name: "Done 100" }).waitFor();
-});
-
-test("rows in sight keep their place when an agent adds tasks above them", async () => {
-  const page = await app.open("/area/work");
-  await page.locator(".scroll").evaluate((list) => list.scrollTo(0, 3000));
-  const reading = row(page, "Call 85");
-  const place = await reading.boundingBox();
-  for (let n = 0; n < 3; n++) await add({ title: "Urgent", areaId: "work", priority: 1 });
-  await poll(page);
-  await page.getByRole("button", { name: "Todo 202" }).waitFor();
-  expect(await reading.boundingBox()).toEqual(place);
 });

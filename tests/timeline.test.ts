@@ -16,8 +16,9 @@ beforeAll(async () => {
   project = (await app.actions.createProjectAction({ name: "Website", areaId: "work" })).id!;
 });
 
-const add = (title: string, task: Partial<TaskInput> = {}) =>
-  app.actions.createTaskAction({ title, areaId: "work", ...task });
+/** Adds a task and gives its key. */
+const add = async (title: string, task: Partial<TaskInput> = {}) =>
+  (await app.actions.createTaskAction({ title, areaId: "work", ...task })).key!;
 
 const open = async (path = "/timeline", width = 1280) => {
   page = await app.open(path, { width, height: 900 });
@@ -46,9 +47,9 @@ async function drag(x: number, y: number, days: number) {
 }
 
 test("a bar moves a task, its ends change when it starts and is due, and Escape gives up", async () => {
-  await add("Slides", { plannedDate: day(2), dueDate: `${day(4)}T15:00` });
+  const slides = await add("Slides", { plannedDate: day(2), dueDate: `${day(4)}T15:00` });
   await open("/timeline?zoom=week");
-  const { x, y } = await middle("WRK-1");
+  const { x, y } = await middle(slides);
   await drag(x, y, 1);
   await page.keyboard.press("Escape");
   await page.mouse.up();
@@ -56,14 +57,14 @@ test("a bar moves a task, its ends change when it starts and is due, and Escape 
 
   await drag(x, y, 1);
   await page.mouse.up();
-  await page.getByText(`Moved WRK-1 to ${fmtDay(day(3))}`).waitFor();
-  await drag((await middle("WRK-1")).right - 3, y, -1);
+  await page.getByText(`Moved ${slides} to ${fmtDay(day(3))}`).waitFor();
+  await drag((await middle(slides)).right - 3, y, -1);
   await page.mouse.up();
-  await page.getByText(`WRK-1 is now due ${fmtDay(day(4))}`).waitFor();
-  await drag((await middle("WRK-1")).left + 3, y, 5);
+  await page.getByText(`${slides} is now due ${fmtDay(day(4))}`).waitFor();
+  await drag((await middle(slides)).left + 3, y, 5);
   await page.getByText(`Starts ${fmtDay(day(4))}`).waitFor();
   await page.mouse.up();
-  await page.getByText(`WRK-1 now starts ${fmtDay(day(4))}`).waitFor();
+  await page.getByText(`${slides} now starts ${fmtDay(day(4))}`).waitFor();
   expect(await page.getByTitle(`Due ${fmtDay(day(4))}, 15:00`).count()).toBe(1);
   expect(await details().count()).toBe(0);
 
@@ -72,9 +73,11 @@ test("a bar moves a task, its ends change when it starts and is due, and Escape 
 });
 
 test("a line from one bar to another makes that task wait, and pressing the arrow removes it", async () => {
-  for (const title of ["Text", "Design"]) await add(title, { projectId: project, plannedDate: day(1) });
+  const text = await add("Text", { projectId: project, plannedDate: day(1) });
+  const design = await add("Design", { projectId: project, plannedDate: day(1) });
+  const other = await add("Invoice", { plannedDate: day(1) });
   await open("/timeline?zoom=week");
-  const arrow = page.getByRole("button", { name: "WRK-3 waits for WRK-2" });
+  const arrow = page.getByRole("button", { name: `${design} waits for ${text}` });
   async function link(from: string, to: string) {
     const [start, end] = [await middle(from), await middle(to)];
     await page.mouse.move(start.x, start.y);
@@ -83,16 +86,16 @@ test("a line from one bar to another makes that task wait, and pressing the arro
     await page.mouse.move(end.x, end.y, { steps: 4 });
     await page.mouse.up();
   }
-  await link("WRK-2", "WRK-3");
-  await page.getByText("WRK-3 now waits for WRK-2").waitFor();
-  await link("WRK-3", "WRK-2");
-  await page.getByText("WRK-3 already waits for WRK-2, so this would make a loop").waitFor();
-  await link("WRK-2", "WRK-1");
+  await link(text, design);
+  await page.getByText(`${design} now waits for ${text}`).waitFor();
+  await link(design, text);
+  await page.getByText(`${design} already waits for ${text}, so this would make a loop`).waitFor();
+  await link(text, other);
   await page.getByText("Dependencies stay within one project.").waitFor();
 
   await arrow.press("Enter");
   await page.getByRole("menuitem", { name: "Remove dependency" }).click();
-  await page.getByText("WRK-3 no longer waits for WRK-2").waitFor();
+  await page.getByText(`${design} no longer waits for ${text}`).waitFor();
   await expect.poll(() => arrow.count()).toBe(0);
 });
 
@@ -106,7 +109,8 @@ test("the wheel zooms around the day under the pointer, also where the axis has 
   await page.keyboard.down("Control");
   for (const turn of [...Array(12).fill(200), ...Array(14).fill(-200)]) {
     await page.mouse.wheel(0, turn);
-    await page.waitForTimeout(30);
+    // Each turn goes on from what the one before has drawn.
+    await page.evaluate(() => new Promise((drawn) => requestAnimationFrame(() => setTimeout(drawn))));
   }
   await page.keyboard.up("Control");
   await expect.poll(() => new URL(page.url()).searchParams.get("dw")).not.toBeNull();
@@ -124,19 +128,20 @@ test("the wheel zooms around the day under the pointer, also where the axis has 
 });
 
 test("on a narrow screen bars stay where they are, and an empty day takes a new task", async () => {
+  const poster = await add("Poster", { plannedDate: day(2), dueDate: day(4) });
   await open("/timeline", 700);
-  const { x, y } = await middle("WRK-1");
+  const { x, y } = await middle(poster);
   await drag(x, y, 2);
   await page.mouse.up();
   expect(await toasts()).toEqual([]);
-  await name("Slides").click();
+  await name("Poster").click();
   expect((await details().boundingBox())!.width).toBe(700);
   await page.keyboard.press("Escape");
 
   await name("Work").click();
-  expect(await name("Slides").count()).toBe(0);
+  expect(await name("Poster").count()).toBe(0);
   await name("Work").click();
-  await name("Slides").waitFor();
+  await name("Poster").waitFor();
 
   await name("Website").scrollIntoViewIfNeeded();
   const { y: top } = (await name("Website").boundingBox())!;

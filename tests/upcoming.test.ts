@@ -1,10 +1,14 @@
-import { expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { addDaysStr, parseLocal, todayStr } from "../server/domain/dates.ts";
 import { formatDate } from "../server/domain/translate.ts";
-import { startApp } from "./app.ts";
+import { type App, startApp } from "./app.ts";
+
+let app: App;
+beforeAll(async () => {
+  app = await startApp({ seed: "empty" });
+});
 
 test("a day ahead lists what falls on it, and everything there leads on", async () => {
-  const app = await startApp({ seed: "empty" });
   const day = addDaysStr(todayStr(), 1);
   const work = { areaId: "work" };
   const { id } = await app.actions.createProjectAction({ ...work, name: "Launch", targetDate: day });

@@ -3,8 +3,26 @@ import { existsSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { type Browser, chromium } from "playwright-core";
 
+/**
+ * Without a window the browser still loads the pages of its address bar for every new one, and a spare process
+ * beside it: ten times the work of an empty page. The last such list counts, so Playwright's own comes again.
+ */
+const WITHOUT = [
+  ...["WebUIOmniboxPopup", "WebUIOmniboxAimPopup", "WebUIOmniboxFullPopup", "SpareRendererForSitePerProcess"],
+  ...[
+    "AvoidUnnecessaryBeforeUnloadCheckSync",
+    "DestroyProfileOnBrowserClose",
+    "HttpsUpgrades",
+    "MediaRouter",
+  ],
+  ...["OptimizationHints", "PaintHolding", "ThirdPartyStoragePartitioning"],
+];
+
 export async function launchBrowser(): Promise<Browser> {
-  return chromium.launch({ executablePath: browserProgram() });
+  return chromium.launch({
+    executablePath: browserProgram(),
+    args: [`--disable-features=${WITHOUT.join()}`],
+  });
 }
 
 /** This machine's Chromium, Chrome or Edge. On Debian as root it is installed when there is none. */
