@@ -1,0 +1,19 @@
+import { expect, test } from "vitest";
+import { pack, unpack } from "./packed.ts";
+
+test("long lists of like records travel as tables and arrive as they were", () => {
+  const labels: string[] = [];
+  const tasks = Array.from({ length: 40 }, (_, id) => ({ id, status: "todo", labels, steps: [{ id }] }));
+  const odd = tasks.map((task) => (task.id === 30 ? { ...task, extra: null } : task));
+  const missing = tasks.map((task) => ({ ...task, note: task.id ? "yes" : undefined }));
+  const data = {
+    groups: [{ id: "todo", tasks }],
+    odd,
+    missing,
+    ids: tasks.map(({ id }) => id),
+    ctx: { at: null },
+  };
+  const packed = pack(data);
+  expect(unpack(packed)).toEqual(JSON.parse(JSON.stringify(data)));
+  expect(pack(tasks).length).toBeLessThan(JSON.stringify(tasks).length / 3);
+});
