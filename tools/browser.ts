@@ -21,6 +21,8 @@ const WITHOUT = [
 export async function launchBrowser(): Promise<Browser> {
   return chromium.launch({
     executablePath: browserProgram(),
+    // Pages have their scroll bars, as a person sees them.
+    ignoreDefaultArgs: ["--hide-scrollbars"],
     args: [`--disable-features=${WITHOUT.join()}`],
   });
 }

@@ -41,7 +41,7 @@ export function InlineName({ initial, placeholder, onSave, onCancel, className }
   };
   return (
     <input
-      className={cx("min-w-0 flex-1 bg-transparent text-fg outline-none", className)}
+      className={cx("field h-6 min-w-0 flex-1 bg-panel px-1.5 text-fg", className)}
       ref={field}
       defaultValue={initial}
       placeholder={placeholder}

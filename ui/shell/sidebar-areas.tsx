@@ -409,7 +409,10 @@ function SidebarAreaMark({ area }: { area: Pick<Area, "id" | "picture" | "icon" 
   if (area.picture) return <AreaPicture area={area} size={16} />;
   if (area.icon) return <AreaIconSvg icon={area.icon} color={area.color} size={16} />;
   return (
-    <span className="grid size-4 flex-none place-items-center rounded-mark bg-mark-tint">
+    <span
+      className="grid size-4 flex-none place-items-center rounded-mark"
+      style={{ background: `color-mix(in srgb, ${area.color} 18%, transparent)` }}
+    >
       <span className="size-1.5 rounded-full" style={{ background: area.color }} />
     </span>
   );

@@ -96,7 +96,7 @@ export function RowSections({ sections, reveal, children }: SectionsProps) {
 
   const drawn = rowsWithin(sections, view);
   return (
-    <div ref={scroller} className="scroll" onScroll={onScroll}>
+    <div ref={scroller} className="scroll rows" onScroll={onScroll}>
       {sections.map(({ id, head, count, rowHeight, row }, index) => {
         const { from, to } = drawn[index]!;
         const height = rowHeight ? `${rowHeight}px` : "var(--spacing-row)";

@@ -98,7 +98,7 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
           </Button>
         </div>
       ) : (
-        <div className="scroll">
+        <div className="scroll rows">
           <table className={TABLE}>
             <thead className="sticky top-0 z-2 block bg-panel text-caption text-mut2">
               <tr className={cx(COLUMNS, "h-group")}>

@@ -126,7 +126,9 @@ export function AreaRow({ area, counts, folded, onFold, onAdd, ...row }: AreaPro
         >
           <Icon name={folded ? "chevronRight" : "chevronDown"} size={12} strokeWidth={2} />
         </IconButton>
-        <AreaMark area={area} dot={8} />
+        <span className="grid w-4 flex-none place-items-center">
+          <AreaMark area={area} dot={8} />
+        </span>
         <Name
           name={name}
           href={`/area/${id}`}

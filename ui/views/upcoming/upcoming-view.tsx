@@ -167,12 +167,17 @@ function DayActivity({ activity, ctx }: { activity: EventOccurrence; ctx: TaskCo
       <span className="mark">
         <Icon name="calendar" size={14} />
       </span>
-      <span className="when w-auto min-w-22">{`${fmtTime(start)}–${fmtTime(end)}`}</span>
-      <span className="grid w-7 place-items-center">
-        <Dot color={areaColor(ctx.areas, areaId)} size={8} />
-      </span>
+      {/* As wide as a task's key and tick: all titles stand under each other. */}
+      <span className="when w-20.5">{`${fmtTime(start)}–${fmtTime(end)}`}</span>
       <span className="title flex items-center">{title}</span>
-      <span className="facts pr-1.75">{area && <span className="fact about">{area.name}</span>}</span>
+      <span className="facts pr-1.75">
+        {area && (
+          <span className="fact about">
+            <Dot color={areaColor(ctx.areas, areaId)} size={6} />
+            {area.name}
+          </span>
+        )}
+      </span>
     </button>
   );
 }

@@ -168,7 +168,10 @@ export const DayHeads = memo(function DayHeads({
                         <span className="@min-[880px]/view:hidden">{tasks.length}</span>
                       </>
                     ) : (
-                      (time ?? tasks.length)
+                      <>
+                        {time && <span className="@max-[880px]/view:hidden">{time}</span>}
+                        <span className={cx(time && "@min-[880px]/view:hidden")}>{tasks.length}</span>
+                      </>
                     )}
                   </span>
                 </span>
