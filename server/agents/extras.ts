@@ -108,7 +108,7 @@ export function codexServersOff(folder: string, chosen: readonly string[]): stri
 }
 
 /** The variables by which a user has set up an agent's telemetry. */
-const TELEMETRY_VAR =
+export const TELEMETRY_VAR =
   /^(CLAUDE_CODE_ENABLE_TELEMETRY|OTEL_METRICS_EXPORTER|OTEL_EXPORTER_OTLP_(METRICS_)?(ENDPOINT|HEADERS|PROTOCOL))$/;
 
 export function claudeTelemetrySet(): boolean {

@@ -9,10 +9,11 @@ import {
 } from "../device/config.ts";
 import { withinReach } from "../device/folders.ts";
 import { MODE } from "../device/mode.ts";
+import { isUuid } from "../device/random-id.ts";
 import { repoIdentity } from "../device/repository.ts";
 import type { Area, Project } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
-import { markArea, markProject, UUID } from "./markers.ts";
+import { markArea, markProject } from "./markers.ts";
 import { breathe } from "./pace.ts";
 import { runsHere } from "./this-device.ts";
 
@@ -64,7 +65,7 @@ export async function linkProjects(): Promise<void> {
 
   for (const [goneId, folder] of Object.entries(folders)) {
     // The other store's projects have ids of the other kind, and aren't gone.
-    if (UUID.test(goneId) !== inCloud || projects.some(({ id }) => id === goneId)) continue;
+    if (isUuid(goneId) !== inCloud || projects.some(({ id }) => id === goneId)) continue;
     const repo = await repoIn(folder);
     const waiting = projects.filter((project) => repo && project.repo === repo && !projectFolder(project.id));
     if (waiting.length !== 1 || projectFolder(goneId) !== folder) continue;

@@ -6,6 +6,7 @@ import { usesCloud } from "../cloud/connection.ts";
 import { folderProblem, keyOf, realFolder, safeStat, subfolders, withinReach } from "../device/folders.ts";
 import { MODE } from "../device/mode.ts";
 import { removeLeftovers, replaceFile } from "../device/protected-files.ts";
+import { isUuid } from "../device/random-id.ts";
 import { cut } from "../domain/text.ts";
 import type { Area, Project } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
@@ -21,7 +22,6 @@ export type FolderMarker = { project: Named | null; area: Named | null };
 export type MarkedFolder = { folder: string; marker: FolderMarker };
 
 const FRONT_MATTER = /^---\r?\n([\s\S]*?)\r?\n---\r?\n?/;
-export const UUID = /^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/;
 
 export function readMarker(folder: string): FolderMarker | null {
   const path = join(folder, MARKER);
@@ -43,7 +43,7 @@ function markerIn(text: string): FolderMarker | null {
   // The local store makes ids of names, which say nothing on another computer.
   const half = (kind: string) => {
     const named = markable({ id: values.get(kind) ?? "", name: values.get(`${kind}_name`) ?? "" });
-    return UUID.test(named.id) ? named : null;
+    return isUuid(named.id) ? named : null;
   };
   const marker = { project: half("project"), area: half("area") };
   return marker.project || marker.area ? marker : null;

@@ -7,12 +7,12 @@ import { codexConfigFile, textIn } from "./places.ts";
 import { claudeConfig } from "./trust.ts";
 
 /** What Claude Code's configuration says of an MCP server; null when nothing. */
-function claudeMcpEntry(name: string): Record<string, unknown> | null {
+export function claudeMcpEntry(name: string): Record<string, unknown> | null {
   return recordOf(recordOf(claudeConfig()?.mcpServers)?.[name]);
 }
 
 /** The lines of Codex's configuration that set up an MCP server, with its sub-tables; null without any. */
-function codexMcpTable(name: string): string | null {
+export function codexMcpTable(name: string): string | null {
   const lines = textIn(codexConfigFile())?.split("\n") ?? [];
   const start = lines.findIndex((line) => line.startsWith(`[mcp_servers.${name}]`));
   if (start < 0) return null;

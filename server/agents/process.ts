@@ -7,7 +7,7 @@ import { holdsAny } from "../device/folders.ts";
 import { processWide } from "../device/process-wide.ts";
 
 /** Claude Code sets these for the programs it starts: one that has them believes it runs inside that session. */
-const HOST_SESSION_VARS: readonly string[] = [
+export const HOST_SESSION_VARS: readonly string[] = [
   "CLAUDECODE",
   "CLAUDE_CODE_CHILD_SESSION",
   "CLAUDE_CODE_ENTRYPOINT",
@@ -299,7 +299,7 @@ export function git(folder: string, args: readonly string[], most = 4_194_304): 
 }
 
 /** Starts a program that goes on by itself, in a window of its own if it has one. Answers why it didn't start, or null. */
-async function launch(command: Command): Promise<string | null> {
+export async function launch(command: Command): Promise<string | null> {
   try {
     const child = await spawned(command, { detached: true, stdio: "ignore" });
     child.unref();

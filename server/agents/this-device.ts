@@ -36,7 +36,7 @@ const thisDeviceId = (): string | null => deviceConfig().deviceId;
 export const runsHere = (deviceId: string | null): boolean => !deviceId || deviceId === thisDeviceId();
 
 /** The computer that a task or else its project is bound to. */
-const deviceIdFor = (taskDevice: string | null, projectDevice?: string | null): string | null =>
+export const deviceIdFor = (taskDevice: string | null, projectDevice?: string | null): string | null =>
   taskDevice || projectDevice || null;
 
 /** The computer on which a task is offered to run; `pinned` when it may run on no other. */

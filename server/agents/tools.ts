@@ -112,6 +112,16 @@ export function cliBinary(agent: Agent): string {
   return (path && quoted(path)) || byFullPath(agent);
 }
 
+/** Why a terminal can't start the agent's tool. Its bare name would do in a folder that has a program of that name. */
+export function cliProblem(agent: Agent): string | null {
+  try {
+    withFullPath(cliCommand(agent));
+    return null;
+  } catch (failure) {
+    return (failure as Error).message;
+  }
+}
+
 /** A session's terminal starts in the user's folder, where another program of that name may lie. */
 function byFullPath(command: string): string {
   try {

@@ -95,7 +95,7 @@ function timeOf(value: unknown): number {
 const changedAt = (file: string) => safeStat(file)?.mtime.getTime() ?? 0;
 
 /** The files of that name so many levels below the folder. */
-async function filesBelow(folder: string, levels: number, name: RegExp): Promise<string[]> {
+export async function filesBelow(folder: string, levels: number, name: RegExp): Promise<string[]> {
   await breathe();
   if (levels > 0) {
     const files: string[] = [];
@@ -111,8 +111,8 @@ async function filesBelow(folder: string, levels: number, name: RegExp): Promise
 }
 
 /** The first part of a transcript, however long it is. */
-function startOf(file: string): string {
-  const start = Buffer.alloc(4096);
+export function startOf(file: string, bytes = 4096): string {
+  const start = Buffer.alloc(bytes);
   try {
     const opened = openSync(file, "r");
     try {

@@ -3,10 +3,7 @@ import { dirname, join } from "node:path";
 import { readJson, recordOf } from "../domain/json.ts";
 import { dataDir } from "./data-dir.ts";
 import { removeLeftovers } from "./protected-files.ts";
-import { randomId } from "./random-id.ts";
-
-/** Sessions and patches alike: only an id of this form ever becomes a file's name. */
-const ID = /^[0-9a-f]{16}$/;
+import { isRandomId, randomId } from "./random-id.ts";
 
 const baseFile = (sessionId: string) => join(dataDir(), "diffs", `${sessionId}.base.json`);
 const patchFile = (patchId: string) => join(dataDir(), "diffs", `${patchId}.patch`);
@@ -18,7 +15,7 @@ export const readBase = (sessionId: string) => recordOf(readJson(textOf(sessionI
 export const readPatch = (patchId: string) => textOf(patchId, patchFile);
 
 function textOf(id: string, file: (id: string) => string): string | null {
-  if (!ID.test(id)) return null;
+  if (!isRandomId(id)) return null;
   try {
     return readFileSync(file(id), "utf8");
   } catch {
@@ -27,7 +24,7 @@ function textOf(id: string, file: (id: string) => string): string | null {
 }
 
 export function writeBase(sessionId: string, base: object): void {
-  if (ID.test(sessionId)) write(baseFile(sessionId), JSON.stringify(base));
+  if (isRandomId(sessionId)) write(baseFile(sessionId), JSON.stringify(base));
 }
 
 /** Saves the patch and answers its id. */
@@ -43,6 +40,8 @@ function write(file: string, text: string): void {
 }
 
 export function removeDiffFiles(sessionIds: string[], patchIds: string[]): void {
-  const isId = (id: string) => ID.test(id);
-  removeLeftovers([...sessionIds.filter(isId).map(baseFile), ...patchIds.filter(isId).map(patchFile)]);
+  removeLeftovers([
+    ...sessionIds.filter(isRandomId).map(baseFile),
+    ...patchIds.filter(isRandomId).map(patchFile),
+  ]);
 }

@@ -33,6 +33,9 @@ const WORDS: Readonly<Record<string, string>> = {
 /** Kinds whose text the system wrote itself, in English. All others carry the agent's or the user's own words. */
 const WRITTEN_HERE: readonly string[] = [
   "started",
+  "opened",
+  "sending",
+  "picked_up",
   "connected",
   "mcp_status",
   "environment",

@@ -16,6 +16,18 @@ export function oneLine(value: unknown, max: number): string {
   return cut(value.replace(/[\s\p{Cc}]+/gu, " ").trim(), max);
 }
 
+/** What is left of a text that may stand in a command line: letters, digits and signs without a meaning there. */
+export function safeText(text: string, max = 400): string {
+  const plain = text.normalize("NFC").replace(/\s+/g, " ");
+  return cut(
+    plain
+      .replace(/[^\p{L}\p{Nd} .,:_·/-]/gu, "")
+      .replace(/ +/g, " ")
+      .trim(),
+    max,
+  );
+}
+
 /** Any value as a text that keeps its spaces, with one for each ASCII control character. */
 export function printable(value: unknown, max: number): string {
   if (typeof value !== "string") return "";

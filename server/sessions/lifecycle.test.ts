@@ -1,9 +1,20 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { issueSessionToken, principalFor } from "../device/tokens.ts";
+import { sessionOf, taskOf } from "../domain/records.testing.ts";
+import type { SessionReport } from "../domain/types.ts";
 import type { SessionInput } from "../store/contract.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
-import { afterTaskDone } from "./lifecycle.ts";
+import { agentsComputer } from "./agents-computer.testing.ts";
+import {
+  activeSession,
+  afterTaskDone,
+  changesProblemIn,
+  changesViaIn,
+  closeSession,
+  finishTask,
+  requestChanges,
+} from "./lifecycle.ts";
 
 beforeEach(() => {
   // A Thursday.
@@ -29,4 +40,116 @@ test("the sessions of a task end with it, those still at work on this computer g
   expect(ended.map((session) => session?.status)).toEqual(["done", "done", "running"]);
   expect(ended[1]?.finishedAt).toBe("2026-03-05T10:00:00");
   expect(tokens.map((token) => principalFor(token) !== null)).toEqual([false, true, true]);
+});
+
+test("a hand-back is complete once the session counts as finished", async () => {
+  const { id: taskId } = await store.createTask({ title: "Task", status: "progress" });
+  const { id } = await store.createSession({ taskId, agent: "claude", status: "running" });
+  const img = { id: "0123456789abcdef", file: "0123456789abcdef.png", mime: "image/png", bytes: 1 } as const;
+  const add = vi.spyOn(store, "addSessionEvent").mockImplementationOnce(async () => {
+    // Who hears of the event reads the report.
+    expect(await store.latestSessionReport(id)).toMatchObject({
+      outcome: "blocked",
+      summary: "No key",
+      images: [{ caption: "Before" }],
+    });
+  });
+  const handBack = {
+    outcome: "blocked",
+    images: [{ img: { ...img, width: 1, height: 1 }, caption: "Before" }],
+  } as const;
+  expect(await activeSession(taskId, "of another task")).toMatchObject({ id });
+  const { session } = await finishTask(taskId, {
+    summary: "No key",
+    by: "agent",
+    handBack: { ...handBack, images: [...handBack.images] },
+  });
+  expect(session?.id).toBe(id);
+  expect(add).toHaveBeenCalledWith(id, "finished", "No key");
+  add.mockRestore();
+  expect(await store.getSession(id)).toMatchObject({ status: "finished", note: "No key" });
+  expect(await store.getTask(taskId)).toMatchObject({ status: "review" });
+  expect(await activeSession(taskId)).toBeNull();
+});
+
+test("closing a session cuts its agent off and gives its task back", async () => {
+  const { id: taskId } = await store.createTask({ title: "Task", status: "progress" });
+  const { id } = await store.createSession({ taskId, agent: "claude", status: "running" });
+  const token = issueSessionToken(id, taskId);
+  expect([await closeSession(id), await closeSession("gone")]).toEqual([true, false]);
+  expect(principalFor(token)).toBeNull();
+  expect(await store.getSession(id)).toMatchObject({ status: "closed", endedAt: "2026-03-05T10:00:00" });
+  expect(await store.getTask(taskId)).toMatchObject({ status: "todo" });
+});
+
+test("changes go to the agent that handed the task back last, from the computer that it worked on", () => {
+  const session = sessionOf(1, { deviceId: "laptop" });
+  const context = { task: taskOf(1), live: false, newest: null };
+  const newest = { sessionId: "other" } as SessionReport;
+  const elsewhere = "This session ran on another computer. Ask for the changes in Tavrenly there.";
+  const cases: [Parameters<typeof changesProblemIn>, string | null][] = [
+    [[{ ...session, status: "running" }, context], "The agent hasn't handed this task back yet"],
+    [[session, { ...context, task: null }], "The task is gone"],
+    [
+      [session, { ...context, task: taskOf(1, { agent: "human" }) }],
+      "WRK-1 is marked as yours. Hand it to Claude Code or Codex first.",
+    ],
+    [[session, { ...context, live: true }], "This task already has a running session"],
+    [[session, context], elsewhere],
+    [[session, context, "remote"], null],
+    [
+      [{ ...session, deviceId: null }, context, "remote"],
+      "This session didn't run on a computer of your account, so there's nowhere to send the changes.",
+    ],
+    [
+      [{ ...session, surface: "desktop" }, context, "remote"],
+      "This session runs in the Claude app. Open it there and write your changes to the agent.",
+    ],
+    [
+      [session, { ...context, newest }, "remote"],
+      "WRK-1 has a newer report. Ask for the changes on that one.",
+    ],
+    [[{ ...session, deviceId: null }, context], null],
+  ];
+  for (const [given, problem] of cases) expect(changesProblemIn(...given)).toBe(problem);
+  expect(changesViaIn(session, context)).toBe("laptop");
+  expect(changesViaIn(session, { ...context, live: true })).toBeNull();
+});
+
+test("what the user writes back reaches the agent in a new terminal, or nothing changes", async () => {
+  vi.useRealTimers();
+  const computer = agentsComputer();
+  const { id: taskId, key } = await store.createTask({ title: "Task", status: "review" });
+  const { id } = await store.createSession({
+    taskId,
+    agent: "codex",
+    status: "finished",
+    cliSessionId: "old",
+  });
+  const before = await store.getSession(id);
+  const path = process.env.PATH;
+  vi.stubEnv("PATH", computer.folder);
+  expect(await requestChanges(id, " More ")).toMatchObject({ ok: false });
+  expect(await store.getSession(id)).toEqual(before);
+  expect(await store.latestSessionReport(id)).toBeNull();
+
+  vi.stubEnv("PATH", path);
+  expect(await requestChanges(id, " \n")).toEqual({ ok: false, error: "Write what should change" });
+  const answers = `My answers to your questions:\n${"Yes, ".repeat(40)}`;
+  const results = await Promise.all([requestChanges(id, answers), requestChanges(id, "Again")]);
+  expect(results).toMatchObject([
+    {
+      ok: true,
+      message: "Sent to Codex in a new terminal",
+      session: { status: "running", cliSessionId: null },
+    },
+    { ok: false, error: "The agent hasn't handed this task back yet" },
+  ]);
+  expect((await store.latestSessionReport(id))?.changes).toBe(answers.trim());
+  expect(await store.getTask(taskId)).toMatchObject({ status: "progress" });
+  const [event] = await computer.events(id);
+  expect(event).toBe(`changes_requested: You answered its questions: ${"Yes, ".repeat(28).trim()}…`);
+  expect((await computer.start("codex")).args.at(-1)).toContain(
+    `Tavrenly task ${key}, session ${id}: the user reviewed your work and wrote back.`,
+  );
 });

@@ -1,9 +1,84 @@
+import { takeDiff } from "../agents/diff.ts";
 import { MODE } from "../device/mode.ts";
+import { forgetSessionFiles } from "../device/session-files.ts";
 import { revokeSessionTokens } from "../device/tokens.ts";
 import { nowStamp } from "../domain/dates.ts";
-import { isLiveSession } from "../domain/sessions.ts";
+import { ANSWERS_HEADING, isAnswers, isLiveSession, LIVE_STATUSES } from "../domain/sessions.ts";
+import { cut } from "../domain/text.ts";
+import type { Session, SessionReport, StoredImage, Task } from "../domain/types.ts";
 import { repeatTask } from "../plan/repeats.ts";
+import type { ReportInput } from "../store/contract.ts";
 import { store } from "../store/facade.ts";
+import { inLaunchQueue, type LaunchResult, refuse, refuseIf, succeeded } from "./launch.ts";
+import { changesSurfaceProblem, reopenProblem } from "./place.ts";
+import { reopenForChanges } from "./resume.ts";
+
+/** What an agent hands back with its work. */
+export type HandBack = Pick<
+  ReportInput,
+  "outcome" | "details" | "criteria" | "verify" | "questions" | "links" | "followUps"
+> & { images: { img: StoredImage; caption: string | null }[] };
+
+type Finishing = {
+  sessionId?: string | null;
+  summary?: string;
+  by: "you" | "agent" | "cloud";
+  handBack?: HandBack;
+  /** The session itself, where it is known; null when there is none. */
+  session?: Session | null;
+};
+
+/** Hands a task's work to the user, who checks it. Answers the session that did the work. */
+export async function finishTask(
+  taskId: number,
+  { sessionId, summary = "", by, handBack, session: known }: Finishing,
+): Promise<{ session: Session | null }> {
+  const session = known === undefined ? await activeSession(taskId, sessionId) : known;
+  if (session) {
+    // First what was handed back: whoever hears of the finished session reads its report.
+    if (handBack) await storeHandBack(session, taskId, summary, handBack);
+    const note = cut(summary, 2000) || null;
+    await store.updateSession(session.id, { status: "finished", finishedAt: nowStamp(), note });
+    const byYou = summary ? `You marked it finished: ${summary}` : "You marked it finished";
+    await store.addSessionEvent(session.id, "finished", cut(by === "you" ? byYou : summary, 2000));
+  }
+  await store.updateTask(taskId, { status: "review" });
+  return { session };
+}
+
+async function storeHandBack(
+  { id: sessionId }: Session,
+  taskId: number,
+  summary: string,
+  handBack: HandBack,
+) {
+  const { images, ...report } = handBack;
+  const diff = MODE === "desktop" ? await takeDiff(sessionId) : null;
+  const reportId = await store.createReport({ ...report, sessionId, taskId, summary, diff });
+  for (const { img, caption } of images) {
+    await store.addAttachment(img, { taskId, sessionId, reportId, caption });
+  }
+}
+
+/** False when there is no such session. */
+export async function closeSession(sessionId: string): Promise<boolean> {
+  const session = await store.getSession(sessionId);
+  if (!session) return false;
+  cutOff([sessionId]);
+  if (!isLiveSession(session)) return true;
+  await store.updateSession(sessionId, { status: "closed", endedAt: nowStamp() });
+  await store.addSessionEvent(sessionId, "closed", "You closed the session");
+  const task = await store.getTask(session.taskId);
+  if (task?.status === "progress") await store.updateTask(task.id, { status: "todo" });
+  return true;
+}
+
+/** The sessions' agents no longer reach the planner, and what they were started with goes. */
+function cutOff(sessionIds: string[]): void {
+  if (MODE !== "desktop") return;
+  revokeSessionTokens(sessionIds);
+  forgetSessionFiles(sessionIds);
+}
 
 /** What follows once a task became done: it comes back if it repeats, and its sessions end. */
 export async function afterTaskDone(taskId: number): Promise<void> {
@@ -16,5 +91,109 @@ export async function afterTaskDone(taskId: number): Promise<void> {
     await store.updateSession(id, { status: "done", finishedAt: finishedAt ?? nowStamp() });
     await store.addSessionEvent(id, "done", "You marked it done");
   }
-  if (MODE === "desktop") revokeSessionTokens(checked.map(({ id }) => id));
+  cutOff(checked.map(({ id }) => id));
 }
+
+/** The session that an agent's call is about: the one it names if that works on the task, else the one at work on it. */
+export async function activeSession(taskId: number, sessionId?: string | null): Promise<Session | null> {
+  const named = sessionId ? await store.getSession(sessionId) : null;
+  if (named?.taskId === taskId) return named;
+  const [live] = await store.listSessions({ taskId, status: LIVE_STATUSES });
+  return live ?? null;
+}
+
+/** What decides whether a session can take written changes. */
+type ChangesContext = {
+  task: Task | null | undefined;
+  /** Whether an agent works on the task. */
+  live: boolean;
+  /** The task's latest report. */
+  newest: SessionReport | null | undefined;
+};
+
+/** Where the changes are sent from: the computer that the session ran on, or another one. */
+type From = "here" | "remote";
+
+/** Why the session can't take written changes; null when it can. */
+export async function changesProblem(session: Session, from: From = "here"): Promise<string | null> {
+  const { taskId } = session;
+  const [task, live, newest] = await Promise.all([
+    store.getTask(taskId),
+    store.listSessions({ taskId, status: LIVE_STATUSES }),
+    store.latestReport(taskId),
+  ]);
+  return changesProblemIn(session, { task, live: live.length > 0, newest }, from);
+}
+
+export function changesProblemIn(
+  session: Session,
+  { task, live, newest }: ChangesContext,
+  from: From = "here",
+): string | null {
+  if (session.status !== "finished" && session.status !== "done") {
+    return "The agent hasn't handed this task back yet";
+  }
+  if (!task) return "The task is gone";
+  if (task.agent === "human") {
+    return `${task.key} is marked as yours. Hand it to Claude Code or Codex first.`;
+  }
+  if (live) return "This task already has a running session";
+  const problem = from === "here" ? reopenProblem(session) : changesSurfaceProblem(session);
+  if (problem) return problem;
+  if (from === "remote" && !session.deviceId) {
+    return "This session didn't run on a computer of your account, so there's nowhere to send the changes.";
+  }
+  if (newest && newest.sessionId !== session.id) {
+    return `${task.key} has a newer report. Ask for the changes on that one.`;
+  }
+  return null;
+}
+
+/** The other computer through which the session can take changes; null when this one sends them, or none can. */
+export function changesViaIn(session: Session, context: ChangesContext): string | null {
+  if (!session.deviceId || !changesProblemIn(session, context)) return null;
+  return changesProblemIn(session, context, "remote") ? null : session.deviceId;
+}
+
+/** Sends a session that was handed back to its agent again, with what the user wrote. */
+export const requestChanges = (sessionId: string, text: string): Promise<LaunchResult> =>
+  inLaunchQueue(() => sendChanges(sessionId, cut(text.trim(), 20_000)));
+
+async function sendChanges(sessionId: string, changes: string): Promise<LaunchResult> {
+  const session = (await store.getSession(sessionId)) ?? refuse("Session not found");
+  if (!changes) refuse("Write what should change");
+  refuseIf(await changesProblem(session));
+
+  const { taskId, status, finishedAt, endedAt } = session;
+  const report = await store.latestSessionReport(sessionId);
+  const reportId = report?.id ?? (await store.createReport(emptyReport(session)));
+  let message: string;
+  try {
+    await store.setReportChanges(reportId, changes, nowStamp());
+    await store.updateSession(sessionId, { status: "running", finishedAt: null, endedAt: null });
+    message = await reopenForChanges(sessionId);
+  } catch (failure) {
+    await store.updateSession(sessionId, { status, finishedAt, endedAt });
+    if (report) await store.setReportChanges(reportId, report.changes, report.changesAt);
+    else await store.deleteReport(reportId);
+    throw failure;
+  }
+
+  const shown = isAnswers(changes) ? changes.slice(ANSWERS_HEADING.length).trim() : changes;
+  const brief = shown.length > 140 ? `${cut(shown, 140).trimEnd()}…` : shown;
+  const event = isAnswers(changes)
+    ? `You answered its questions: ${brief}`
+    : `You asked for changes: ${brief}`;
+  await store.addSessionEvent(sessionId, "changes_requested", event);
+  await store.updateTask(taskId, { status: "progress" });
+  return succeeded(session, message);
+}
+
+/** For a session that handed back without a report: the changes need one to be written on. */
+const emptyReport = ({ id, taskId, note, finishedAt }: Session): ReportInput => ({
+  sessionId: id,
+  taskId,
+  outcome: "done",
+  summary: cut(note || "Handed back without a report", 2000),
+  ...(finishedAt && { createdAt: finishedAt }),
+});

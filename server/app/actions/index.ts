@@ -4,6 +4,7 @@ import * as data from "./data.ts";
 import * as events from "./events.ts";
 import * as folders from "./folders.ts";
 import * as projects from "./projects.ts";
+import * as sessions from "./sessions.ts";
 import * as settings from "./settings.ts";
 import * as tasks from "./tasks.ts";
 
@@ -26,4 +27,5 @@ export const plannerActions = {
   ...data,
   ...agents,
   ...folders,
+  ...sessions,
 };

@@ -1,6 +1,7 @@
 import { forgetTask, setTaskFolder, taskFolder } from "../../device/config.ts";
 import { removeDiffFiles } from "../../device/diffs.ts";
 import { removeImageFiles } from "../../device/images.ts";
+import { forgetSessionFiles } from "../../device/session-files.ts";
 import { SURFACE_LABEL } from "../../domain/agents.ts";
 import { nowStamp } from "../../domain/dates.ts";
 import { diffOf } from "../../domain/diffs.ts";
@@ -145,10 +146,9 @@ export function deleteTask(taskId: number): void {
 
   connection.run("DELETE FROM tasks WHERE id = ?", taskId);
   removeImageFiles(images.map((image) => image.file));
-  removeDiffFiles(
-    sessions.map((session) => session.id),
-    patches,
-  );
+  const sessionIds = sessions.map((session) => session.id);
+  removeDiffFiles(sessionIds, patches);
+  forgetSessionFiles(sessionIds);
   forgetTask("local", taskId);
 }
 

@@ -1,0 +1,150 @@
+import { deviceIdFor, offeredDevice, runsHere, toolsHere } from "../../agents/this-device.ts";
+import { computerAccessProblem } from "../../cloud/connection.ts";
+import { deviceConfig } from "../../device/config.ts";
+import { MODE } from "../../device/mode.ts";
+import { AGENT_LABEL, agentOf } from "../../domain/agents.ts";
+import { deviceWithNeeds, missingFrom, needList } from "../../domain/needs.ts";
+import { isLiveSession } from "../../domain/sessions.ts";
+import type { ActionResult, Agent, Session, Surface, Task } from "../../domain/types.ts";
+import { withdrawAsk } from "../../sessions/asks.ts";
+import { type LaunchResult, startSession } from "../../sessions/launch.ts";
+import { changesProblem, closeSession, finishTask, requestChanges } from "../../sessions/lifecycle.ts";
+import { plannedFolder } from "../../sessions/place.ts";
+import { resumeSession } from "../../sessions/resume.ts";
+import { store } from "../../store/facade.ts";
+import { refreshAndAnswer, refuse } from "./guard.ts";
+import { updateTaskAction } from "./tasks.ts";
+
+const SURFACES: readonly unknown[] = ["terminal", "desktop", "cloud"];
+
+const isSurface = (place: unknown) => place === null || place === undefined || SURFACES.includes(place);
+
+/** The work belongs on another computer, which the page offers to ask. */
+type Elsewhere = { deviceId: string | null; pinned: boolean; missingHere?: string[] };
+
+const elsewhere = (error: string, computer: Elsewhere): ActionResult => ({
+  ok: false,
+  error,
+  remote: true,
+  ...computer,
+});
+
+const answerOf = (result: LaunchResult): ActionResult =>
+  refreshAndAnswer(result.ok ? { ok: true, message: result.message } : refuse(result.error));
+
+/** `anyway` starts the session here even if this computer lacks a tool that the task needs. */
+export async function startSessionAction(
+  taskId: number,
+  agent: Agent | null,
+  place?: Surface | null,
+  anyway = false,
+): Promise<ActionResult> {
+  const access = await computerAccessProblem();
+  if (access) return refuse(access);
+  if (!isSurface(place)) return refuse("Unknown place to run the session");
+  const task = await store.getTask(taskId);
+  if (!task) return refuse("Task not found");
+  const project = task.projectId ? await store.getProject(task.projectId) : null;
+  const worker = agent ?? agentOf(task, project?.agent);
+  if (MODE !== "desktop") {
+    const computer = offeredDevice(task, project, await store.listDevices(), worker);
+    return elsewhere("Choose a computer to start it on.", computer);
+  }
+  const bound = deviceIdFor(task.deviceId, project?.deviceId);
+  if (!runsHere(bound)) {
+    return elsewhere(`${task.key} runs on another computer.`, { deviceId: bound, pinned: true });
+  }
+
+  const missing =
+    worker && place !== "cloud" ? missingFrom(task.needs, toolsHere(worker, plannedFolder(task))) : [];
+  if (worker && missing.length > 0 && !anyway && !bound) {
+    const better = await betterComputer(task, worker, missing);
+    if (better) return better;
+  }
+  const result = await startSession(taskId, { agent, surface: place, reason: "you" });
+  if (!result.ok || !worker || missing.length === 0) return answerOf(result);
+  const message = /[.!?]$/.test(result.message) ? result.message : `${result.message}.`;
+  return refreshAndAnswer({
+    ok: true,
+    message: `${message} ${AGENT_LABEL[worker]} doesn't have ${needList(missing)} here, which ${task.key} needs.`,
+  });
+}
+
+/** The user's other computer on which the agent has all that the task needs, to be offered instead of this one. */
+async function betterComputer(task: Task, agent: Agent, missingHere: string[]): Promise<ActionResult | null> {
+  const devices = await store.listDevices();
+  const other = deviceWithNeeds(task.needs, agent, devices, null, deviceConfig().deviceId);
+  if (!other) return null;
+  return elsewhere(
+    `${task.key} needs ${needList(missingHere)}, which ${AGENT_LABEL[agent]} doesn't have on this computer. ${other.name} has everything it needs.`,
+    { deviceId: other.id, pinned: false, missingHere },
+  );
+}
+
+const isHere = ({ deviceId }: Session) => MODE === "desktop" && runsHere(deviceId);
+
+export async function resumeSessionAction(sessionId: string, place?: Surface | null): Promise<ActionResult> {
+  const access = await computerAccessProblem();
+  if (access) return refuse(access);
+  if (!isSurface(place)) return refuse("Unknown place to open the session");
+  const session = await store.getSession(sessionId);
+  if (!session) return refuse("Session not found");
+  const isInCloud = MODE === "desktop" && session.surface === "cloud";
+  if (!isInCloud && !isHere(session)) {
+    const { deviceId } = session;
+    if (deviceId) return elsewhere("Resume it on the computer it ran on.", { deviceId, pinned: true });
+    return refuse("This session didn't run on a computer of your account, so it can't be resumed from here.");
+  }
+  return answerOf(await resumeSession(sessionId, place));
+}
+
+/** Opens a session whose terminal is gone in a new one. */
+export async function reopenSessionAction(sessionId: string): Promise<ActionResult> {
+  const access = await computerAccessProblem();
+  if (access) return refuse(access);
+  if (MODE !== "desktop") {
+    return refuse("Reopen it from the Tavrenly desktop app on the computer it runs on.");
+  }
+  const session = await store.getSession(sessionId);
+  if (!session) return refuse("Session not found");
+  if (!isHere(session)) return refuse("That session runs on another computer. Reopen it there.");
+  const asks = await store.listAsks({ sessionIds: [sessionId], status: ["pending"] });
+  const result = await resumeSession(sessionId, null, true);
+  if (!result.ok) return refuse(result.error);
+  // The agent asks again in its new terminal.
+  for (const { id } of asks) await withdrawAsk(id).catch(() => {});
+  return answerOf(result);
+}
+
+export async function requestChangesAction(sessionId: string, text: string): Promise<ActionResult> {
+  const access = await computerAccessProblem();
+  if (access) return refuse(access);
+  const session = await store.getSession(sessionId);
+  if (!session) return refuse("Session not found");
+  if (!isHere(session)) {
+    const problem = await changesProblem(session, "remote");
+    if (problem) return refuse(problem);
+    const { deviceId } = session;
+    return elsewhere("Send the changes to the computer the session ran on.", { deviceId, pinned: true });
+  }
+  return answerOf(await requestChanges(sessionId, text));
+}
+
+/** For work that the user takes over or finds good enough: the task waits for their check. */
+export async function finishSessionAction(sessionId: string): Promise<ActionResult> {
+  const session = await store.getSession(sessionId);
+  if (!session) return refuse("Session not found");
+  if (!isLiveSession(session)) return refuse("The session isn't running");
+  await finishTask(session.taskId, { by: "you", session });
+  const task = await store.getTask(session.taskId);
+  return refreshAndAnswer({ ok: true, message: `${task?.key ?? "The task"} waits for your check` });
+}
+
+export async function markSessionDoneAction(sessionId: string): Promise<ActionResult> {
+  const session = await store.getSession(sessionId);
+  return session ? updateTaskAction(session.taskId, { status: "done" }) : refuse("Session not found");
+}
+
+export async function closeSessionAction(sessionId: string): Promise<ActionResult> {
+  return (await closeSession(sessionId)) ? refreshAndAnswer() : refuse("Session not found");
+}

@@ -1,0 +1,59 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
+import { textIn } from "../agents/places.ts";
+import { dataDir } from "../device/data-dir.ts";
+import { holdsAny } from "../device/folders.ts";
+
+/** What Codex tells of, the word the script gets for it, and how many seconds it may take. */
+const HOOKS: readonly [event: string, kind: string, timeout: number, waits?: true][] = [
+  ["SessionStart", "start", 10],
+  ["UserPromptSubmit", "prompt", 10],
+  ["PermissionRequest", "permission", 660, true],
+  ["PostToolUse", "tool", 10],
+  ["Stop", "stop", 10],
+  ["SessionEnd", "ended", 3, true],
+];
+
+/** Settings that make Codex run the script. In TOML, single quotes keep a path's backslashes. */
+export const codexHookSettings = (script: string): string[] =>
+  HOOKS.map(([event, kind, timeout, waits]) => {
+    const command = `'cmd /d /c "${script}" ${kind}'`;
+    const entry = `type='command',command=${command},commandWindows=${command},timeout=${timeout}`;
+    return `hooks.${event}=[{hooks=[{${entry}${waits ? "" : ",async=true"}}]}]`;
+  });
+
+const POST = 'curl.exe -s -H "@%TAVRENLY_HOOK_AUTH%"';
+const POST_BODY = `${POST} -H "Content-Type: application/json" --data-binary @-`;
+
+/** It always ends well, so that Codex never waits for a planner that has gone. */
+const SCRIPT = [
+  "@echo off",
+  "setlocal",
+  // Otherwise the folder that Codex works in could bring a curl of its own.
+  "set NoDefaultCurrentDirectoryInExePath=1",
+  "rem The hook of the Codex sessions that Tavrenly starts. It does nothing in others.",
+  "if not defined TAVRENLY_HOOK_URL exit /b 0",
+  "if not defined TAVRENLY_HOOK_AUTH exit /b 0",
+  `if "%~1"=="permission" (${POST_BODY} -m 650 "%TAVRENLY_HOOK_URL%/permission" & exit /b 0)`,
+  `if "%~1"=="ended" (${POST} -m 3 -o NUL -X POST "%TAVRENLY_HOOK_URL%/ended" & exit /b 0)`,
+  `${POST_BODY} -m 5 -o NUL "%TAVRENLY_HOOK_URL%/signal?kind=%~1"`,
+  "exit /b 0",
+]
+  .map((line) => `${line}\r\n`)
+  .join("");
+
+const UNSAFE_IN_HOOK = ['"', "'", "`", "$", "%", "!", "^", "&", "|", "<", ">", ";"];
+
+/** The script that all Codex sessions share, written anew when it isn't as it should be. Null when it can't be used. */
+export function writeCodexHook(): string | null {
+  const script = join(dataDir(), "codex-hook.cmd");
+  if (holdsAny(script, UNSAFE_IN_HOOK)) return null;
+  if (textIn(script) === SCRIPT) return script;
+  try {
+    mkdirSync(dirname(script), { recursive: true, mode: 0o700 });
+    writeFileSync(script, SCRIPT, { mode: 0o700 });
+    return script;
+  } catch {
+    return null;
+  }
+}

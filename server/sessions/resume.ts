@@ -1,0 +1,181 @@
+import { conversationFolder } from "../agents/conversations.ts";
+import { openUrl } from "../agents/process.ts";
+import { runsHere } from "../agents/this-device.ts";
+import { cliCommand } from "../agents/tools.ts";
+import { activeDevice, computerAccessProblem } from "../cloud/connection.ts";
+import { folderProblem } from "../device/folders.ts";
+import { MODE } from "../device/mode.ts";
+import { isRandomId, isUuid } from "../device/random-id.ts";
+import { sessionFolder } from "../device/session-files.ts";
+import { issueSessionToken } from "../device/tokens.ts";
+import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL } from "../domain/agents.ts";
+import { isLiveSession } from "../domain/sessions.ts";
+import { safeText } from "../domain/text.ts";
+import type { Session, Surface, Task } from "../domain/types.ts";
+import type { SessionPatch } from "../store/contract.ts";
+import { store } from "../store/facade.ts";
+import {
+  inLaunchQueue,
+  installProblem,
+  type LaunchResult,
+  modelProblem,
+  refuse,
+  refuseIf,
+  succeeded,
+} from "./launch.ts";
+import { launchMaterial } from "./material.ts";
+import {
+  asksForTrust,
+  reopenProblem,
+  resolveFolder,
+  taskKeyProblem,
+  trustAhead,
+  withTrustHint,
+} from "./place.ts";
+import { CLOUD_PAGE, isCodexTaskLink } from "./surfaces.ts";
+import { openTerminal } from "./terminal.ts";
+
+/**
+ * Continues a session that stopped, where it ran or in the agent's desktop app. With `reopen` it opens one that still
+ * counts as running in a new terminal, for when the old one is gone.
+ */
+export const resumeSession = (
+  sessionId: string,
+  target: Surface | null = null,
+  reopen = false,
+): Promise<LaunchResult> => inLaunchQueue(() => resume(sessionId, target, reopen));
+
+async function resume(sessionId: string, target: Surface | null, reopen: boolean): Promise<LaunchResult> {
+  if (MODE !== "desktop") refuse(ONLY_DESKTOP);
+  const session = await readSession(sessionId);
+  refuseIf(resumeProblem(session, target, reopen));
+  const task = await readTask(session);
+  const { folder, isOwn } = await resumeFolder(session, task);
+  const surface = target ?? session.surface;
+  refuseIf(await agentProblem(session, task, surface));
+
+  if (!isOwn) trustAhead(session.agent, folder);
+  const hint = surface !== "desktop" && asksForTrust(session.agent, folder);
+  const text = await OPEN[surface]({ session, task, folder });
+  await store.addSessionEvent(sessionId, "resumed", text);
+  return succeeded(session, withTrustHint(text, hint));
+}
+
+/**
+ * Starts a new conversation with the session's agent, which reads there what the user wrote back. Answers the message
+ * for the user. Only a launch of the queue may call it.
+ */
+export async function reopenForChanges(sessionId: string): Promise<string> {
+  const session = await readSession(sessionId);
+  const { agent } = session;
+  const task = await readTask(session);
+  refuseIf(reopenProblem(session));
+  refuseIf(await agentProblem(session, task, "terminal"));
+  const { folder, isOwn } = await resumeFolder(session, task);
+
+  if (!isOwn) trustAhead(agent, folder);
+  const hint = asksForTrust(agent, folder);
+  await openAgain({ session, task, folder }, "changes", (cliSessionId) => ({ cliSessionId }));
+  return withTrustHint(`Sent to ${AGENT_LABEL[agent]} in a new terminal`, hint);
+}
+
+const ONLY_DESKTOP = "Resume it from the Tavrenly desktop app, which opens terminals on your computer.";
+
+async function readSession(sessionId: string): Promise<Session> {
+  refuseIf(await computerAccessProblem());
+  if (!isRandomId(sessionId)) refuse("Session not found");
+  await activeDevice();
+  return (await store.getSession(sessionId)) ?? refuse("Session not found");
+}
+
+async function readTask({ taskId }: Session): Promise<Task> {
+  const task = (await store.getTask(taskId)) ?? refuse("The task is gone");
+  refuseIf(taskKeyProblem(task.key));
+  return task;
+}
+
+/** Why the session can't be continued on the surface, or without one where it ran. */
+function resumeProblem(session: Session, target: Surface | null, reopen: boolean): string | null {
+  const inTerminal = session.surface === "terminal";
+  if (target === "cloud") return "A session can't move into the cloud. Start a new one there instead.";
+  if (session.surface !== "cloud" && !runsHere(session.deviceId)) {
+    return "That session ran on another computer. Resume it there.";
+  }
+  if (!target && !reopen && inTerminal && isLiveSession(session)) {
+    return "That session is still running in its terminal. If its terminal is gone, reopen it in a new one.";
+  }
+  if (reopen && (target || !inTerminal)) return "Only a session in a terminal reopens in a new one.";
+  return null;
+}
+
+async function agentProblem({ agent }: Session, task: Task, surface: Surface): Promise<string | null> {
+  // Apps and pages are opened by their address.
+  const needsTool = surface === "terminal" || (surface === "cloud" && agent === "claude");
+  return (needsTool && installProblem(agent, surface)) || modelProblem(task, agent, surface);
+}
+
+/** The folder to go on in; its own is the one that the agent's conversation worked in. */
+async function resumeFolder(session: Session, task: Task): Promise<{ folder: string; isOwn: boolean }> {
+  const { agent, surface, cliSessionId } = session;
+  const own = surface === "terminal" ? await conversationFolder(agent, cliSessionId) : null;
+  if (own && !folderProblem(own)) return { folder: own, isOwn: true };
+  const place = resolveFolder(task);
+  if ("error" in place) refuse(place.error);
+  return { folder: place.folder, isOwn: false };
+}
+
+type Continued = { session: Session; task: Task; folder: string };
+
+/** Each opens the agent and answers what it did. */
+const OPEN: Record<Surface, (continued: Continued) => Promise<string>> = {
+  async terminal(continued) {
+    const { agent, status, cliSessionId } = continued.session;
+    await openAgain(continued, "resume", (conversation) => ({
+      endedAt: null,
+      cliSessionId: agent === "claude" ? conversation : cliSessionId,
+      ...((status === "closed" || status === "failed") && { status: "running" }),
+    }));
+    return isLiveSession({ status }) ? "Reopened in a new terminal" : "Reopened in a terminal";
+  },
+
+  async desktop({ session: { agent, surface, cliSessionId } }) {
+    const conversation = surface === "terminal" && isUuid(cliSessionId) ? cliSessionId : null;
+    const claude = conversation ? `claude://resume?session=${conversation}` : "claude://code/needs-input";
+    refuseIf(await openUrl(agent === "claude" ? claude : "codex://launch"));
+    return `Opened in the ${APP_LABEL[agent]}`;
+  },
+
+  async cloud({ session, task, folder }) {
+    if (session.agent === "codex") {
+      refuseIf(await openUrl(isCodexTaskLink(session.url) ? session.url : CLOUD_PAGE.codex));
+      return `Opened ${CLOUD_LABEL.codex}`;
+    }
+    const command = `${cliCommand("claude")} --teleport`;
+    const title = safeText(`${task.key} · teleport`, 60);
+    refuseIf(await openTerminal({ scripts: sessionFolder(session.id), folder, title, command }));
+    return "Opened a terminal to pull the cloud session in (claude --teleport)";
+  },
+};
+
+/** Opens the session's agent in a new terminal. When that fails, the session stays as it was. */
+async function openAgain(
+  { session, task, folder }: Continued,
+  kind: "resume" | "changes",
+  changed: (conversation: string | null) => SessionPatch,
+): Promise<void> {
+  const { id, agent, status, endedAt, cliSessionId } = session;
+  const title = safeText(`${task.key} · ${AGENT_LABEL[agent]}`, 60);
+  let problem: string | null;
+  try {
+    const scripts = sessionFolder(id);
+    const token = issueSessionToken(id, task.id);
+    const material = launchMaterial({ scripts, session, task, kind, token, folder });
+    await store.updateSession(id, changed(material.conversation));
+    problem = await openTerminal({ scripts, folder, title, token, ...material });
+  } catch (failure) {
+    problem = (failure as Error).message;
+  }
+  if (!problem) return;
+  await store.updateSession(id, { status, endedAt, cliSessionId });
+  refuse(problem);
+}
