@@ -118,16 +118,17 @@ export function parseQuickAdd(
 }
 
 const WEEKDAY = "(?:mon|tue|wed|thu|fri|sat|sun)";
+const OVER_THE = "(?:by|before|until|till|for|from|on|over|at) the";
 const LONE_MONTH = new RegExp(`^${MONTH}[a-z]*$`, "i");
 /** "Log in tomorrow" keeps its "in". */
 const LEAD_IN = new RegExp(
   `^(?:${[
     "(?:by|due|for|from|to|until|till|before|@) (?!the )",
     "(?:by|on|until|till|before) the (?:end|\\d)",
-    "(?:for|from|on|over|at) the weekend",
+    `${OVER_THE} weekend`,
     "(?:do|na|od|po|przed|około|koło) \\d",
     `on (?:\\d|${MONTH})`,
-    "(?:after|around) \\d",
+    "(?:after|around|about) \\d",
     "at (?:noon|mid)",
     `in ${MONTH}`,
     `(?:every|each) ${WEEKDAY}`,
@@ -218,24 +219,36 @@ function findDates(typed: string, now: Date): FoundDate[] {
     .filter(({ index, text }) => !isOtherWord(text, typed.slice(0, index), typed.slice(index + text.length)));
 }
 
-/** Behind these stands another day than the one that would be read. */
-const OTHER_DAY =
-  /(?:\b(?:every|each) (?:other|second)|\bco drug\p{L}+|początku|połowie|\b(?:beginning|middle) of) $/iu;
-
-/** A date behind these is what the task is about: "raport z marca", "ask if friday works". */
-const SUBJECT = /(?<!\S)(?:(?:z|ze|if|whether|czy) .|(?:o|about) \p{L}|(?:nr\.?|no\.|numer|number) \d)$/iu;
+/** Words that are no date behind others. */
+const NO_DATES: [behind: RegExp, words: RegExp][] = [
+  // Another day than the one that would be read.
+  [
+    /(?:\b(?:every|each) (?:other|second)|\bco drug\p{L}+|początku|połowie|\b(?:beginning|middle) of) $/iu,
+    /./,
+  ],
+  [
+    /\b(?:first|second|third|fourth|(?:pierwsz|drug|trzec|ostatni)\p{L}*) $/iu,
+    new RegExp(`^${WEEKDAY}[a-z]*$`, "i"),
+  ],
+  // What the task is about: "raport z marca", "ask if friday works", "plan next week", "enjoy the weekend".
+  [/(?<!\S)(?:z|ze|if|whether|czy) $/i, /./],
+  [/(?<!\S)(?:o|about) $/i, /^\p{L}/u],
+  [/(?<!\S)(?:nr\.?|no\.|numer|number) $/i, /^\d/],
+  [/^\s*(?:plan|zaplanować) $/i, /week|tydzień/i],
+  [new RegExp(`\\bthe $(?<!\\b${OVER_THE} )`, "i"), /^weekend$/i],
+];
 
 /** Words that name a day or a month elsewhere: "the today view", "raport cz. 2", "you may call", "faktura za luty". */
 function isOtherWord(word: string, before: string, after: string): boolean {
   const describes = /^ \p{L}/u.test(after);
-  if (OTHER_DAY.test(before) || SUBJECT.test(before + word.slice(0, 1))) return true;
-  if (/week|tydzień/i.test(word) && /^\s*(?:plan|zaplanować) $/i.test(before)) return true;
+  if (NO_DATES.some(([behind, words]) => behind.test(before) && words.test(englishOf(word)))) return true;
   if (/^\S+$/.test(word) && /\bthe $/i.test(before) && describes) return true;
   if (/^(?:cz|pt)\.$/i.test(word)) return /^ ?(?:\d|[IVX]+\b|["„“])/.test(after);
   // 3/2026 is an invoice more often than a month.
   const isNumber = /^\d+\/\d{4}$/.test(word);
   if (!(isMonth(word) || isNumber) || !(before + after).trim()) return false;
-  if (/(?<!\S)(?:for|za(?: miesiąc)?) $/i.test(before)) return true;
+  if (/(?<!\S)(?:for|of|za(?: miesiąc)?|(?:pierwsz|drug|trzec|ostatni)\p{L}* \p{L}+) $/iu.test(before))
+    return true;
   return (
     (/^may$/i.test(word) || isNumber || describes) &&
     !/(?<!\S)(?:in|by|until|till|before|do|na|w) $/i.test(before)
