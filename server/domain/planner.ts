@@ -37,6 +37,7 @@ const MARGIN = 10;
 const GAP = 10;
 const SHORTEST_SLOT = 30;
 const SHORTEST_PIECE = 30;
+const SHORTEST_TASK = 15;
 const LONGEST_PIECE = 120;
 const CHECK_MINUTES = 45;
 const DAY_END = 24 * 60;
@@ -46,7 +47,7 @@ type Slot = Interval & { day: string };
 
 /** The minutes that a task with a planned time of day occupies. */
 export function blockMinutes(task: Pick<Task, "estimateMin">): number {
-  return Math.max(15, task.estimateMin || 0);
+  return Math.max(SHORTEST_TASK, task.estimateMin || 0);
 }
 
 /** Fills the free work time from `now` on with suggested blocks: reviews first, then the most urgent tasks. */
@@ -56,6 +57,8 @@ export function planTimeBlocks(request: PlanRequest): Plan {
   const today = toDateStr(request.now);
   const blocks: TimeBlock[] = [];
   const unplaced: Unplaced[] = [];
+  /** The slots before this one are full. */
+  let open = 0;
 
   /**
    * Gives the minutes that found no room. A slot takes one piece of a task at most, so that a long task
@@ -63,8 +66,9 @@ export function planTimeBlocks(request: PlanRequest): Plan {
    */
   function place(task: Task, kind: TimeBlock["kind"], minutes: number, firstDay: string): number {
     let left = minutes;
-    for (const slot of slots) {
-      if (left === 0) break;
+    while (open < slots.length && slots[open]!.to - slots[open]!.from < SHORTEST_TASK) open++;
+    for (let next = open; next < slots.length && left > 0; next++) {
+      const slot = slots[next]!;
       if (slot.day < firstDay) continue;
       const piece = Math.min(left, LONGEST_PIECE, slot.to - slot.from);
       if (piece < Math.min(left, SHORTEST_PIECE)) continue;
@@ -220,5 +224,5 @@ function openMinutes(task: Task): number {
     task.status === "progress" && all > 0
       ? Math.max(task.estimateMin / 4, (task.estimateMin * open) / all)
       : task.estimateMin;
-  return Math.max(15, Math.round(minutes / 15) * 15);
+  return Math.max(SHORTEST_TASK, Math.round(minutes / 15) * 15);
 }

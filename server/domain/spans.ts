@@ -24,8 +24,10 @@ export type Ends = Readonly<Record<number, number>>;
 
 export const isVisible = ({ s, e }: Span) => e > 0 && s < DAYS;
 
+const endOfRun = ({ finishedAt, endedAt, startedAt }: Run) => finishedAt ?? endedAt ?? startedAt;
+
 export function runSpan(run: Run, from: string, now: string): Span {
-  const end = isLiveSession(run) ? now : (run.finishedAt ?? run.endedAt ?? run.startedAt);
+  const end = isLiveSession(run) ? now : endOfRun(run);
   return { s: dayPos(from, run.startedAt), e: dayPos(from, end) };
 }
 
@@ -109,7 +111,11 @@ export function isShown(
   now: string,
 ): boolean {
   if (task.status === "canceled") return false;
-  return task.status !== "done" || isVisible(span) || runs.some((run) => isVisible(runSpan(run, from, now)));
+  if (task.status !== "done" || isVisible(span)) return true;
+  // Nothing that has ended before the axis needs its days worked out.
+  return runs.some(
+    (run) => (isLiveSession(run) || endOfRun(run) > from) && isVisible(runSpan(run, from, now)),
+  );
 }
 
 /** What a project's tasks come to, canceled ones aside. */

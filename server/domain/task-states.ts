@@ -37,7 +37,8 @@ export function statesByTask(
   const byId = new Map(all.filter(({ id }) => awaited.has(id)).map((task) => [task.id, task]));
   const prerequisites = Map.groupBy(edges, (edge) => edge.toTaskId);
   const today = toDateStr(now);
-  const doneOn = doneStates(today, t);
+  const doneOn = onceADay((day) => ({ text: doneText(day, today, t), short: t("Done"), tone: "done" }));
+  const plannedFor = onceADay((day) => plannedState(day, today, t));
 
   const states: Record<number, TaskState> = {};
   for (const task of tasks) {
@@ -46,24 +47,26 @@ export function statesByTask(
       sessionState(latest[task.id], held, today, t) ??
       activeState(task, today, t) ??
       dependencyState(task, prerequisites.get(task.id), byId, held, t) ??
-      openState(task, today, t);
+      openState(task, today, plannedFor, t);
   }
   return states;
 }
 
-function closedState(task: Task, doneOn: ReturnType<typeof doneStates>, t: Translator): TaskState | null {
+type StateOfDay = (date: string | null) => TaskState;
+
+function closedState(task: Task, doneOn: StateOfDay, t: Translator): TaskState | null {
   if (task.status === "canceled") return alike(t("Canceled"), "done");
   return task.status === "done" ? doneOn(task.completedAt) : null;
 }
 
-/** Most tasks are done, many on one day: a day's state is written once. */
-function doneStates(today: string, t: Translator): (completedAt: string | null) => TaskState {
+/** Many tasks are done, or planned for, on one day: a day's state is written once. */
+function onceADay(write: StateOfDay): StateOfDay {
   const byDay = new Map<string | null, TaskState>();
-  return (completedAt) => {
-    const day = completedAt && dateOnly(completedAt);
+  return (date) => {
+    const day = date && dateOnly(date);
     const known = byDay.get(day);
     if (known) return known;
-    const state: TaskState = { text: doneText(day, today, t), short: t("Done"), tone: "done" };
+    const state = write(day);
     byDay.set(day, state);
     return state;
   };
@@ -128,15 +131,16 @@ function dependencyState(
   return { text: waitsFor(keys), short: waitsFor(short), tone: "queued" };
 }
 
-function openState(task: Task, today: string, t: Translator): TaskState {
+function openState(task: Task, today: string, plannedFor: StateOfDay, t: Translator): TaskState {
   if (task.status === "backlog") return alike(t("Backlog"), "idle");
   const due = dueToday(task, today, t);
   if (due) return alike(due, "idle");
-  if (!task.plannedDate) return alike(t("Todo"), "idle");
-  const text =
-    task.plannedDate === today
-      ? t("Planned for today")
-      : t("Planned {0}", [relative(task.plannedDate, today, t)]);
+  return plannedFor(task.plannedDate);
+}
+
+function plannedState(day: string | null, today: string, t: Translator): TaskState {
+  if (!day) return alike(t("Todo"), "idle");
+  const text = day === today ? t("Planned for today") : t("Planned {0}", [relative(day, today, t)]);
   return { text, short: t("Planned"), tone: "idle" };
 }
 

@@ -38,22 +38,26 @@ function tableOf(list: Fields[]): Table | null {
   const first = list[0]!;
   const names = Object.keys(first);
   const differs = names.map(() => false);
+  const rows: unknown[][] = [];
   for (const record of list) {
     if (!isRecord(record)) return null;
-    let place = 0;
+    const cells: unknown[] = [];
     for (const name in record) {
-      if (name !== names[place] || record[name] === undefined) return null;
-      if (record[name] !== first[name]) differs[place] = true;
-      place++;
+      const place = cells.length;
+      const value = record[name];
+      if (name !== names[place] || value === undefined) return null;
+      if (value !== first[name]) differs[place] = true;
+      cells.push(value);
     }
-    if (place !== names.length) return null;
+    if (cells.length !== names.length) return null;
+    rows.push(cells);
   }
-  const columns = names.filter((_, place) => differs[place]);
+  const isColumn = (_: unknown, place: number) => differs[place];
   const same = names.filter((_, place) => !differs[place]).map((name) => [name, first[name]]);
   return {
-    "~": columns,
+    "~": names.filter(isColumn),
     same: Object.fromEntries(same),
-    rows: list.map((record) => columns.map((name) => record[name])),
+    rows: rows.map((cells) => cells.filter(isColumn)),
   };
 }
 
@@ -65,9 +69,10 @@ function withRows(value: unknown): unknown {
     return value;
   }
   const { "~": columns, same, rows } = value as Table;
+  // A function with the names written into it would be quicker still, but pages may not make code of texts.
   return rows.map((cells) => {
     const record = { ...same };
-    for (const [place, name] of columns.entries()) record[name] = cells[place];
+    for (let place = 0; place < columns.length; place++) record[columns[place]!] = cells[place];
     return record;
   });
 }

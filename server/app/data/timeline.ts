@@ -47,9 +47,12 @@ export function timelineTasks(
 ): TimelineTasks {
   const runs = Map.groupBy(newestFirst.toReversed(), ({ taskId }) => taskId);
   const spans = taskSpans(tasks, runs, edges, from);
-  const { shown = [], other = [] } = Object.groupBy(tasks, (task) =>
-    isShown(task, spans.get(task.id)!, runs.get(task.id), from, now) ? "shown" : "other",
-  );
+  const shown: Task[] = [];
+  const other: Task[] = [];
+  for (const task of tasks) {
+    const isIn = isShown(task, spans.get(task.id)!, runs.get(task.id), from, now);
+    (isIn ? shown : other).push(task);
+  }
   const awaited = new Set(edges.map(({ fromTaskId }) => fromTaskId));
   return {
     tasks: shown,
