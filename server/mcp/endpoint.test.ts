@@ -1,6 +1,7 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { issueSessionToken } from "../device/tokens.ts";
 import { SESSION_TOOLS } from "../domain/session-tools.ts";
+import { localCopies, resetLocal, restoreLocal } from "../store/copies.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
 import { connectAgent } from "./agent.testing.ts";
@@ -23,6 +24,21 @@ test("nothing is answered without a current token", async () => {
     );
     expect([refused.status, refused.headers.get("www-authenticate")]).toEqual([401, "Bearer"]);
   }
+});
+
+test("a session's token counts as long as the plan has the session", async () => {
+  const { session, task, token } = await newSession();
+  const { call } = await connectAgent({ token });
+  const hand = () => call("get_task", { task: task.key });
+  resetLocal("empty");
+  await expect(hand()).rejects.toThrow("Unauthorized");
+  // After signing in another plan may have a session and a task of these numbers, but not together.
+  await store.createTask({ title: "Other" });
+  await expect(hand()).rejects.toThrow("Unauthorized");
+  restoreLocal(localCopies()[0]!.id);
+  expect(await hand()).toContain(session.id);
+  await store.deleteTask(task.id);
+  await expect(hand()).rejects.toThrow("Unauthorized");
 });
 
 test.each([true, false])(

@@ -1,14 +1,14 @@
 import { readRequestBody } from "@modelcontextprotocol/server";
 import { MODE } from "../device/mode.ts";
-import { principalOf } from "../device/tokens.ts";
 import { readJson, recordOf } from "../domain/json.ts";
+import { authorizeHook } from "../sessions/authorize.ts";
 import { noteClient } from "../sessions/signals.ts";
 import { type McpCaller, withCaller } from "./caller.ts";
 import { mcp } from "./server.ts";
 
 /** Answers an agent's request, for whoever its token says it comes from. */
 export async function answerAgent(request: Request): Promise<Response> {
-  const caller = authorizeMcp(request);
+  const caller = await authorizeMcp(request);
   if (caller instanceof Response) return caller;
   if (caller.kind === "session" && request.method === "POST") {
     const client = await clientOf(request.clone()).catch(() => null);
@@ -17,9 +17,9 @@ export async function answerAgent(request: Request): Promise<Response> {
   return withCaller(caller, () => mcp.fetch(request));
 }
 
-function authorizeMcp({ headers }: Request): McpCaller | Response {
+async function authorizeMcp(request: Request): Promise<McpCaller | Response> {
   // The hosted service has no tokens of its own: agents sign in to the account.
-  const caller = MODE === "web" ? null : principalOf(headers);
+  const caller = MODE === "web" ? null : await authorizeHook(request);
   if (caller) return caller;
   return new Response(
     "This needs a current Tavrenly token. Connect the agent again as Settings → MCP server in Tavrenly says.",

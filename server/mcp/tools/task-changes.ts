@@ -95,7 +95,7 @@ export const updateTask = defineTool({
   async handler({ task: key, ...change }) {
     const now = new Date();
     const task = await taskByKey(key);
-    await refuseToSession(task, change);
+    refuseToSession(task, change);
     if (change.title !== undefined && !change.title.trim()) refuse("The title can't be empty.");
     const folder = clearable(change.folder, (text) => text.trim());
     checkFolder(folder);
@@ -142,12 +142,10 @@ export const updateTask = defineTool({
 });
 
 /** The agent of a session may only write down what its own task is about. */
-async function refuseToSession(task: Task, change: Changes): Promise<void> {
+function refuseToSession(task: Task, change: Changes): void {
   const caller = sessionCaller();
   if (!caller) return;
-  // The plan may be another one by now, which has a task of the same number too.
-  const session = await store.getSession(caller.sessionId);
-  if (session?.taskId !== task.id) {
+  if (caller.taskId !== task.id) {
     refuse(
       `This session can only change its own task, not ${task.key}. Create a new task for follow-up work instead.`,
     );

@@ -231,8 +231,4 @@ test("a session's agent adds open tasks and details its own task, nothing else",
     "Updated INB-1 · Todo · Mine · Inbox · 0/1 sub-tasks done.",
   );
   expect(await call("create_task", { title: "New" })).toBe("Created INB-3 · Todo · New · Inbox.");
-
-  // As after signing in: the account's plan has a task of that number too, but not the session.
-  const stale = await connectAgent({ token: issueSessionToken("0123456789abcdef", taskId) });
-  await stale.expectRefusals([["update_task", { task: "INB-1", title: "New" }, notOwn("INB-1")]]);
 });
