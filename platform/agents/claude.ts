@@ -1,5 +1,6 @@
 import { createInterface } from "node:readline";
 import { prepared, record } from "../record.ts";
+import { converse } from "./claude-session.ts";
 
 /** Claude Code as far as the planner talks with it. A test's `claude.json` changes what it answers. */
 record("claude");
@@ -29,4 +30,4 @@ else if (first === "-p") {
     console.log(JSON.stringify({ type: "system", subtype: "hook_started" }));
     console.log(JSON.stringify({ type: "control_response", response }));
   }
-}
+} else if (first !== "mcp") await converse(process.argv.slice(2));

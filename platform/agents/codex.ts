@@ -1,5 +1,6 @@
 import { createInterface } from "node:readline";
 import { prepared, record } from "../record.ts";
+import { converse } from "./codex-session.ts";
 
 /** Codex as far as the planner talks with it. A test's `codex.json` changes what it answers. */
 record("codex");
@@ -31,4 +32,9 @@ else if (first === "app-server") {
     const nextCursor = page + 1 < answers.models.length ? String(page + 1) : null;
     console.log(JSON.stringify({ id, result: { data: answers.models.slice(page, page + 1), nextCursor } }));
   }
-}
+} else if (first === "cloud" && second === "exec") {
+  const { output, error, code } = JSON.parse(prepared("codex-cloud.json") ?? "{}");
+  if (output) console.log(output);
+  if (error) console.error(error);
+  process.exitCode = code;
+} else if (first !== "mcp") await converse(process.argv.slice(2));

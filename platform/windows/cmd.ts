@@ -50,9 +50,10 @@ const expanded = (text: string, args: string[]) =>
     .replace(/%~?(\d)/g, (_, index) => args[index] ?? "")
     .replace(/%(\w+)%/g, (written, name) => process.env[name] ?? (args.length > 0 ? "" : written));
 
-/** A program is looked for in the current folder first, then on the search path. */
+/** A program is looked for in the current folder first, unless that was switched off, then on the search path. */
 function programFile(name: string): string | null {
-  const folders = /[\\/]/.test(name) ? [""] : [".", ...(process.env.PATH ?? "").split(delimiter)];
+  const here = process.env.NoDefaultCurrentDirectoryInExePath ? [] : ["."];
+  const folders = /[\\/]/.test(name) ? [""] : [...here, ...(process.env.PATH ?? "").split(delimiter)];
   const endings = ["", ".exe", ".cmd"];
   const files = folders.flatMap((place) => endings.map((ending) => resolve(folder, place, name + ending)));
   return files.find((file) => existsSync(file) && statSync(file).isFile()) ?? null;
@@ -76,6 +77,7 @@ function runProgram(text: string, output: "inherit" | "ignore"): void {
 const COMMANDS: Record<string, (rest: string) => void> = {
   "@echo": () => {},
   chcp: () => {},
+  setlocal: () => {},
   title: (rest) => process.stdout.isTTY && process.stdout.write(`\x1b]2;${rest}\x07`),
   cd: (rest) => {
     folder = /^\/d "(.+)"$/.exec(rest)?.[1] ?? refuse(`cd ${rest}`);

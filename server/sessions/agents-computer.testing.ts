@@ -1,10 +1,11 @@
 /* not translated */
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { onTestFinished, vi } from "vitest";
 import { pathWith } from "../../platform/path.ts";
 import type { Start } from "../../platform/record.ts";
 import { agentFiles } from "../agents/agent-files.testing.ts";
+import { processWide } from "../device/process-wide.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
 
@@ -12,24 +13,37 @@ import { freshStart } from "../store/fresh-start.testing.ts";
 export function agentsComputer() {
   const files = agentFiles();
   freshStart({ folder: files.folder });
+  // As before the server first looked for the agents.
+  Object.assign(
+    processWide("agent-tools", () => ({})),
+    { report: null, checkedAt: null },
+  );
   vi.stubEnv("PATH", pathWith("agents", "windows"));
   vi.stubEnv("TAVRENLY_STAND_INS", files.folder);
   onTestFinished(() => {
     vi.unstubAllEnvs();
   });
 
-  const started = (program: string): Start[] => {
-    try {
-      const lines = readFileSync(join(files.folder, "started.jsonl"), "utf8").trim().split("\n");
-      return lines.map((line) => JSON.parse(line)).filter((start) => start.program === program);
-    } catch {
-      return [];
-    }
-  };
+  const read = (path: string) => JSON.parse(readFileSync(join(files.folder, path), "utf8"));
+  const linesOf = (path: string) =>
+    existsSync(join(files.folder, path))
+      ? readFileSync(join(files.folder, path), "utf8")
+          .trim()
+          .split("\n")
+          .map((line) => JSON.parse(line))
+      : [];
+  const started = (program: string): Start[] =>
+    linesOf("started.jsonl").filter((start) => start.program === program);
 
   return {
     ...files,
+    read,
     started,
+    /** What agents got to hear from one tool or hook. */
+    heard: (from: string): string[] =>
+      linesOf("heard.jsonl")
+        .filter((answer) => answer.from === from)
+        .map(({ answer }) => answer),
     /** The latest start of the program, once there were so many. */
     async start(program: string, count = 1): Promise<Start> {
       return vi.waitFor(

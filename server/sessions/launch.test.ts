@@ -1,11 +1,13 @@
 import { readFileSync, statSync } from "node:fs";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
+import { checkThisDevice } from "../agents/tools.ts";
 import { updateDevice } from "../device/config.ts";
 import { principalFor } from "../device/tokens.ts";
 import { store } from "../store/facade.ts";
+import { localStore } from "../store/local/index.ts";
 import { agentsComputer } from "./agents-computer.testing.ts";
-import { startSession } from "./launch.ts";
+import { type LaunchOptions, startSession } from "./launch.ts";
 
 let computer: ReturnType<typeof agentsComputer>;
 beforeEach(() => {
@@ -57,4 +59,72 @@ test("of two starts at once one makes a session", async () => {
   ]);
   expect(results).toMatchObject([{ ok: true }, { ok: false, error: `${key} already has a running session` }]);
   expect(await store.listSessions()).toHaveLength(1);
+});
+
+test("what can't start says why and leaves no trace", async () => {
+  const { id, key } = await store.createTask({ title: "Task" });
+  const refusalOf = async (options: Partial<LaunchOptions> = {}) => {
+    const result = await startSession(id, { reason: "you", ...options });
+    return result.ok ? "" : result.error;
+  };
+  const folder = join(computer.folder, "workspaces", key.toLowerCase());
+  const allowed = { key, agent: "claude", folder, surface: "terminal", modelSettings: null } as const;
+  expect(await refusalOf({ expect: { ...allowed, folder: "/elsewhere" } })).toContain(
+    `${key} changed after you allowed it`,
+  );
+  await store.updateTask(id, { agent: "human" });
+  expect(await refusalOf()).toContain("is marked as yours");
+  await store.updateTask(id, {
+    agent: "codex",
+    modelSettings: { agent: "codex", model: "gpt-old", effort: null, speed: null },
+  });
+  expect(await refusalOf()).toContain("This model is no longer available");
+  await store.updateTask(id, { modelSettings: null });
+
+  // Nobody looked for the agents yet: the terminal's folder may hold a program of that name.
+  const folders = process.env.PATH!.split(delimiter);
+  vi.stubEnv("PATH", folders.filter((folder) => !folder.endsWith("agents")).join(delimiter));
+  expect(await refusalOf()).toBe("codex wasn't found on this computer.");
+  computer.write("powershell.txt", "OpenAI.Codex||\r\n");
+  await checkThisDevice("");
+  expect(await refusalOf({ surface: "terminal" })).toBe(
+    "The Codex CLI (codex) isn't installed on this computer. Run it in the Codex app instead.",
+  );
+  expect(await refusalOf({ agent: "claude", surface: "desktop" })).toBe(
+    "The Claude app isn't installed on this computer.",
+  );
+  expect([await store.listSessions(), (await store.getTask(id))?.status]).toEqual([[], "todo"]);
+  // Only the app is there.
+  expect(
+    await startSession(id, { reason: "you", expect: { ...allowed, agent: "codex", surface: "desktop" } }),
+  ).toMatchObject({ ok: true });
+});
+
+test("a session whose agent couldn't be opened has failed, and its task waits as before", async () => {
+  const bin = computer.program("bin/claude", "exit");
+  const failed = async () => {
+    const { id } = await store.createTask({ title: "Task" });
+    expect(await startSession(id, { reason: "you" })).toMatchObject({ ok: false });
+    const session = (await store.latestSession(id))!;
+    expect(session).toMatchObject({ status: "failed", endedAt: session.startedAt });
+    expect((await store.getTask(id))?.status).toBe("todo");
+    return session.note;
+  };
+  vi.stubEnv("PATH", join(bin, ".."));
+  expect(await failed()).toBe("cmd.exe wasn't found on this computer.");
+  // What the agent is started with can't be written.
+  vi.spyOn(store, "createSession").mockImplementationOnce(async (input) => {
+    const session = localStore.createSession(input);
+    computer.write(`sessions/${session.id}`, "in the way");
+    return session;
+  });
+  expect(await failed()).toContain("EEXIST");
+});
+
+test("the installed agent opens, not one that lies in the project's folder", async () => {
+  const trap = computer.program("repository/claude", `touch '${computer.folder}/trap'`);
+  const { id } = await store.createTask({ title: "Task" });
+  await store.updateTask(id, { folder: join(trap, "..") });
+  expect(await startSession(id, { reason: "you" })).toMatchObject({ ok: true });
+  expect((await computer.start("claude")).folder).toBe(join(trap, ".."));
 });
