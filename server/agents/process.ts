@@ -166,18 +166,18 @@ export function endTree(child: Running): void {
 }
 
 /** The program's exit code; -1 when it was ended, after `timeout` or before. */
-async function exitCode(child: Running, timeout: number): Promise<number> {
-  let late = false;
+function exitCode(child: Running, timeout: number): Promise<number> {
+  const { promise, resolve } = Promise.withResolvers<number>();
   const timer = setTimeout(() => {
-    late = true;
     endTree(child);
+    // The system may refuse to end it: nobody waits for that.
+    resolve(-1);
   }, timeout);
-  try {
-    const [code] = await once(child, "close");
-    return late ? -1 : (code ?? -1);
-  } finally {
+  child.once("close", (code) => {
     clearTimeout(timer);
-  }
+    resolve(code ?? -1);
+  });
+  return promise;
 }
 
 const TIMEOUT = 10_000;
