@@ -1,4 +1,4 @@
-import { mkdirSync, utimesSync } from "node:fs";
+import { mkdirSync, symlinkSync, utimesSync } from "node:fs";
 import { join, relative } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { setAreaFolder, setProjectFolder } from "../device/config.ts";
@@ -89,6 +89,13 @@ test("a folder that holds one repository is the project of its name, with what b
       copyOf: null,
     },
   });
+});
+
+test("work in the documents folder makes it no project, also when it is a link to another place", async () => {
+  mkdirSync(at("drive/docs"), { recursive: true });
+  symlinkSync(at("drive/docs"), at("Documents"));
+  workIn(["Documents", "notes"]);
+  expect(Object.keys((await found()).projects)).toEqual(["notes"]);
 });
 
 test("a copy of a repository is told apart from the project or the folder that stands for it", async () => {

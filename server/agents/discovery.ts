@@ -88,8 +88,10 @@ async function foldersWorkedIn(): Promise<Map<string, Candidate>> {
   const traces = Map.groupBy(await workTraces(), ({ folder }) => folder.trim());
   for (const folder of await withinReach([...traces.keys()])) {
     await breathe();
-    const root = safeStat(folder) && realFolder(workRoot(folder));
-    if (!root || ignoredFolder(root)) continue;
+    const place = workRoot(folder);
+    const root = realFolder(place);
+    // "Documents" may be a link to another drive.
+    if (!safeStat(folder) || ignoredFolder(place) || ignoredFolder(root)) continue;
     const candidate = candidates.get(keyOf(root)) ?? newCandidate(root);
     candidates.set(keyOf(root), candidate);
     for (const { source, at, name = "" } of traces.get(folder)!) {
@@ -100,9 +102,9 @@ async function foldersWorkedIn(): Promise<Map<string, Candidate>> {
   return candidates;
 }
 
-const newCandidate = (folder: string): Candidate => ({
+const newCandidate = (folder: string, name = ""): Candidate => ({
   folder,
-  name: "",
+  name,
   sources: new Set(),
   used: {},
   repos: [],
@@ -147,8 +149,7 @@ function areaFor(scan: Scan, folder: string): Area | undefined {
 /** Makes the folder a candidate. One that agents have worked in keeps what they did, and what their apps call it. */
 function put({ candidates, setAside }: Scan, folder: string, name: string): Candidate {
   const key = keyOf(folder);
-  const candidate = candidates.get(key) ?? setAside.get(key) ?? newCandidate(folder);
-  candidate.name ||= name;
+  const candidate = candidates.get(key) ?? setAside.get(key) ?? newCandidate(folder, name);
   candidates.set(key, candidate);
   return candidate;
 }
@@ -177,7 +178,10 @@ async function openHolders(scan: Scan): Promise<void> {
       await addBox(scan, folder, "work");
     } else if (repos.length === 1 && !projectAt.has(key)) {
       candidates.delete(key);
-      addUse(put(scan, repos[0]!, name || basename(folder)), sources, used);
+      const candidate = put(scan, repos[0]!, "");
+      // By this name the plan has a project for it.
+      candidate.name ||= name || basename(folder);
+      addUse(candidate, sources, used);
     } else {
       holder.repos = repos;
     }
@@ -278,7 +282,7 @@ function onlyMarked(scan: Scan, marked: MarkedFolder[]): FolderCandidate[] {
     const key = keyOf(folder);
     const [project] = plan.unlinked.ofId(marker.project?.id);
     if (!project || candidates.has(key) || projectAt.has(key)) return [];
-    const candidate = { ...newCandidate(folder), name: project.name, box: boxAround(boxes, key) };
+    const candidate = { ...newCandidate(folder, project.name), box: boxAround(boxes, key) };
     const repo = folderProblem(folder) ? null : repoIdentity(folder);
     return { ...describe(scan, candidate), touched: 0, repo };
   });

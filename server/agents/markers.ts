@@ -38,7 +38,7 @@ function markerIn(text: string): FolderMarker | null {
   const values = new Map<string, string>();
   for (const line of FRONT_MATTER.exec(text)?.[1]?.split("\n") ?? []) {
     const [, key, value] = /^([a-z_]+): *(.*)$/.exec(line.trim()) ?? [];
-    if (key) values.set(key, value!.replace(/^"(.*)"$/, "$1"));
+    if (key) values.set(key, value!.replace(/^"(.*)"$/, "$1").trim());
   }
   // The local store makes ids of names, which say nothing on another computer.
   const half = (kind: string) => {

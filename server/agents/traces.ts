@@ -55,8 +55,12 @@ async function claudeProjects(): Promise<WorkTrace[]> {
   const traces: WorkTrace[] = [];
   for (const folder of Object.keys(recordOf(claudeConfig()?.projects) ?? {})) {
     const transcripts = join(claudeTranscripts(), folder.replace(/[^a-zA-Z0-9]/g, "-"));
-    const times = (await filesBelow(transcripts, 0, /\.jsonl$/)).map(changedAt);
-    traces.push({ folder, source: "claude-cli", at: Math.max(0, ...times) });
+    let at = 0;
+    for (const file of await filesBelow(transcripts, 0, /\.jsonl$/)) {
+      await breathe();
+      at = Math.max(at, changedAt(file));
+    }
+    traces.push({ folder, source: "claude-cli", at });
   }
   return traces;
 }
