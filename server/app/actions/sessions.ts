@@ -42,6 +42,7 @@ export async function startSessionAction(
   const access = await computerAccessProblem();
   if (access) return refuse(access);
   if (!isSurface(place)) return refuse("Unknown place to run the session");
+  if (agent !== null && !Object.hasOwn(AGENT_LABEL, agent)) return refuse("Unknown agent");
   const task = await store.getTask(taskId);
   if (!task) return refuse("Task not found");
   const project = task.projectId ? await store.getProject(task.projectId) : null;
@@ -56,7 +57,9 @@ export async function startSessionAction(
   }
 
   const missing =
-    worker && place !== "cloud" ? missingFrom(task.needs, toolsHere(worker, plannedFolder(task))) : [];
+    worker && task.needs.length > 0 && place !== "cloud"
+      ? missingFrom(task.needs, toolsHere(worker, plannedFolder(task)))
+      : [];
   if (worker && missing.length > 0 && !anyway && !bound) {
     const better = await betterComputer(task, worker, missing);
     if (better) return better;
@@ -127,7 +130,7 @@ export async function requestChangesAction(sessionId: string, text: string): Pro
     const { deviceId } = session;
     return elsewhere("Send the changes to the computer the session ran on.", { deviceId, pinned: true });
   }
-  return answerOf(await requestChanges(sessionId, text));
+  return answerOf(await requestChanges(sessionId, String(text ?? "")));
 }
 
 /** For work that the user takes over or finds good enough: the task waits for their check. */
