@@ -4,6 +4,9 @@ import { db, tx } from "../server/store/db.ts";
 const TASKS = 10_000;
 const PROJECTS = 60;
 const SESSIONS = 2_000;
+/** Of the sessions, the newest ones: agents at work, and before them those that wait for the user. */
+const AT_WORK = 6;
+const WAITING = 20;
 const EVENTS = 1_500;
 
 const VERBS = [
@@ -94,18 +97,21 @@ export function fillPlan(): void {
       const task = (n + 1) * 5 - 1;
       const at = stamp(Math.round((task - TASKS) / 10));
       const id = n.toString(16).padStart(16, "0");
+      const left = SESSIONS - n;
+      const isLive = left <= AT_WORK;
+      const waits = !isLive && left <= AT_WORK + WAITING;
       plan.insert("sessions", {
         id,
         task_id: task,
         agent: "claude",
         branch: `agent/dev-${task}`,
-        status: "done",
+        status: isLive ? "running" : waits ? "finished" : "done",
         started_at: at,
-        finished_at: at,
-        ended_at: at,
+        finished_at: isLive ? null : at,
+        ended_at: isLive ? null : at,
         note: "The change is in and its tests pass.",
       });
-      for (const kind of ["started", "picked_up", "progress", "finished"]) {
+      for (const kind of ["started", "picked_up", "progress", ...(isLive ? [] : ["finished"])]) {
         plan.insert("session_events", { session_id: id, at, kind, text: "The change is in." });
       }
       plan.insert("reports", {

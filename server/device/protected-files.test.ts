@@ -125,3 +125,10 @@ test("a file that a virus scanner looks at is replaced a moment later", () => {
   expect(readSecureJson(path)).toEqual({ new: true });
   expect(namesBeside(path)).toEqual(["device.json"]);
 });
+
+test("a file that can't be written leaves nothing half written beside it", () => {
+  const folder = mkdtempSync(join(tmpdir(), "files-"));
+  mkdirSync(join(folder, "device.json", "in the way"), { recursive: true });
+  expect(() => writeSecureJson(join(folder, "device.json"), {})).toThrow();
+  expect(readdirSync(folder)).toEqual(["device.json"]);
+});

@@ -44,8 +44,14 @@ export function writeSecureJson(path: string, value: unknown): void {
   const stored = key ? PREFIX + encrypted(text, key, basename(path)) : text;
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   const unfinished = `${path}.${process.pid}.tmp`;
-  writeFileSync(unfinished, stored, { mode: 0o600, flush: true });
-  replaceFile(unfinished, path);
+  try {
+    writeFileSync(unfinished, stored, { mode: 0o600, flush: true });
+    replaceFile(unfinished, path);
+  } catch (failure) {
+    // On a full disk it would take the last room.
+    rmSync(unfinished, { force: true });
+    throw failure;
+  }
 }
 
 export function removeFile(path: string): void {
