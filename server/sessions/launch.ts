@@ -12,7 +12,7 @@ import { AGENT_LABEL, APP_LABEL, agentOf, CLOUD_LABEL, canRun, codexEnvProblem }
 import { modelSelectionProblem } from "../domain/models.ts";
 import { LIVE_STATUSES } from "../domain/sessions.ts";
 import { cut, safeText } from "../domain/text.ts";
-import type { Agent, Session, Surface, Task } from "../domain/types.ts";
+import type { Agent, Project, Session, Surface, Task } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
 import {
   asksForTrust,
@@ -106,15 +106,7 @@ async function start(taskId: number, options: LaunchOptions): Promise<LaunchResu
   refuseIf(installProblem(agent, surface));
   refuseIf(await modelProblem(task, agent, surface));
   const codexEnv = project?.codexEnv?.trim() ?? "";
-  if (surface === "cloud" && agent === "codex") {
-    if (!codexEnv) {
-      refuse(
-        `Pick the Codex cloud environment ${project?.name ?? "this task"} runs in first: its label from chatgpt.com/codex/settings/environments.`,
-      );
-    }
-    const problem = codexEnvProblem(codexEnv);
-    if (problem) refuse(`The Codex cloud environment can't go on a command line. ${problem}`);
-  }
+  if (surface === "cloud" && agent === "codex") refuseIf(environmentProblem(codexEnv, project));
   const place = resolveFolder(task);
   if ("error" in place) refuse(place.error);
   const { folder } = place;
@@ -142,6 +134,14 @@ async function start(taskId: number, options: LaunchOptions): Promise<LaunchResu
   return launchSession({ session, task, folder, codexEnv, reason: REASON_TEXT[options.reason] });
 }
 
+function environmentProblem(codexEnv: string, project: Project | null): string | null {
+  if (!codexEnv) {
+    return `Pick the Codex cloud environment ${project?.name ?? "this task"} runs in first: its label from chatgpt.com/codex/settings/environments.`;
+  }
+  const problem = codexEnvProblem(codexEnv);
+  return problem && `The Codex cloud environment can't go on a command line. ${problem}`;
+}
+
 /** Opens the agent of a session that was just made. When that fails, so has the session. */
 async function launchSession(launch: Omit<Opening, "scripts" | "title">): Promise<LaunchResult> {
   const { session, task, folder } = launch;
@@ -164,9 +164,9 @@ async function launchSession(launch: Omit<Opening, "scripts" | "title">): Promis
     await store.addSessionEvent(id, "failed", note);
     return { ok: false, error };
   }
-  if (task.status === "todo" || task.status === "backlog") {
-    await store.updateTask(task.id, { status: "progress" });
-  }
+  // A quick agent may have handed the task back by now.
+  const status = (await store.getTask(task.id))?.status;
+  if (status === "todo" || status === "backlog") await store.updateTask(task.id, { status: "progress" });
   return succeeded(session, message);
 }
 

@@ -1,0 +1,67 @@
+import { join } from "node:path";
+import { beforeEach, expect, test, vi } from "vitest";
+import type { Surface } from "../domain/types.ts";
+import type { SessionInput } from "../store/contract.ts";
+import { store } from "../store/facade.ts";
+import { agentsComputer } from "./agents-computer.testing.ts";
+import { resumeSession } from "./resume.ts";
+
+const CONVERSATION = "01234567-89ab-4cde-8f01-23456789abcd";
+
+let computer: ReturnType<typeof agentsComputer>;
+beforeEach(() => {
+  computer = agentsComputer();
+});
+
+async function newSession(input: Partial<SessionInput> = {}) {
+  const task = await store.createTask({ title: "Task" });
+  return store.createSession({ taskId: task.id, agent: "codex", status: "closed", ...input });
+}
+
+test("a session goes on in the folder of its conversation, without that in its task's", async () => {
+  const folder = join(computer.write("code/README.md", ""), "..");
+  const start = { type: "session_meta", payload: { id: CONVERSATION, cwd: folder } };
+  const rollout = computer.write(`codex/sessions/2026/03/05/rollout-1-${CONVERSATION}.jsonl`, start);
+  const { id, taskId } = await newSession({ cliSessionId: CONVERSATION });
+  expect(await resumeSession(id)).toMatchObject({
+    ok: true,
+    session: { status: "running", endedAt: null, cliSessionId: CONVERSATION },
+  });
+  const resumed = await computer.start("codex");
+  expect([resumed.folder, ...resumed.args.slice(-2)]).toEqual([folder, "resume", CONVERSATION]);
+  expect(await computer.events(id)).toEqual(["resumed: Reopened in a terminal"]);
+
+  computer.write(rollout.slice(computer.folder.length), { ...start, payload: { id: "other", cwd: folder } });
+  await resumeSession(id, null, true);
+  const { key } = (await store.getTask(taskId))!;
+  expect((await computer.start("codex", 2)).folder).toBe(
+    join(computer.folder, "workspaces", key.toLowerCase()),
+  );
+});
+
+test("a session that can't go on there stays as it was", async () => {
+  const cases: [Partial<SessionInput>, target: Surface | null, reopen: boolean, error: string][] = [
+    [{}, "cloud", false, "A session can't move into the cloud. Start a new one there instead."],
+    [{ status: "running" }, null, false, "That session is still running in its terminal."],
+    [{}, "desktop", true, "Only a session in a terminal reopens in a new one."],
+    [{ surface: "desktop" }, null, true, "Only a session in a terminal reopens in a new one."],
+  ];
+  for (const [input, target, reopen, error] of cases) {
+    const { id } = await newSession(input);
+    expect(await resumeSession(id, target, reopen)).toEqual({
+      ok: false,
+      error: expect.stringContaining(error),
+    });
+  }
+  expect(await resumeSession("../../secret")).toEqual({ ok: false, error: "Session not found" });
+
+  const session = await newSession({ agent: "claude", cliSessionId: CONVERSATION });
+  await store.updateSession(session.id, { endedAt: "2026-03-05T10:00:00" });
+  const before = await store.getSession(session.id);
+  vi.stubEnv("PATH", join(computer.program("bin/claude", "exit"), ".."));
+  expect(await resumeSession(session.id)).toEqual({
+    ok: false,
+    error: "cmd.exe wasn't found on this computer.",
+  });
+  expect([await store.getSession(session.id), await computer.events(session.id)]).toEqual([before, []]);
+});
