@@ -69,13 +69,21 @@ export async function work(conversation: Conversation): Promise<void> {
     if ("call" in step) await call(step.call, step.with);
     else if ("hook" in step) hear(agent, step.hook, await tell(step.hook, step.with));
     else if ("usage" in step) await report(conversation, step.usage);
-    else if ("until" in step) while (!existsSync(join(testFolder!, step.until))) await setTimeout(50);
+    else if ("until" in step) await fileIn(testFolder!, step.until);
     else process.exit(step.exit);
   }
   remember("assistant", "Done.");
   await tell("Stop");
   await tell("SessionEnd", { reason: "prompt_input_exit" });
   await client.close();
+}
+
+/** An agent whose test is over goes too. */
+async function fileIn(folder: string, name: string): Promise<void> {
+  while (!existsSync(join(folder, name))) {
+    if (!existsSync(folder)) process.exit(1);
+    await setTimeout(50);
+  }
 }
 
 /** Posts an export of metrics, as OpenTelemetry writes it in JSON. */
