@@ -1,0 +1,160 @@
+import { matches, recordOf, recordsOf } from "../domain/json.ts";
+import type { Session, TokenCounts } from "../domain/types.ts";
+import { addTokens, NO_TOKENS, tokenTotal } from "../domain/usage.ts";
+import { store } from "../store/facade.ts";
+import { inTurn } from "./in-turn.ts";
+
+// Agents export what they use as OpenTelemetry metrics, every half a minute what came in addition.
+
+const CONVERSATION = /^[\w-]{1,64}$/;
+const MODEL = /^[\w.:@/-]{1,80}$/;
+const MOST_CONVERSATIONS = 20;
+const MOST_MODELS = 5;
+
+/** What one export adds to a conversation. */
+type Use = {
+  tokens: TokenCounts;
+  /** Codex counts what came from its cache as input too. */
+  codexInput: number;
+  costUsd: number;
+  activeSeconds: number;
+  models: Set<string>;
+};
+
+/** By conversation; null stands for the one that the session is known for. */
+type Export = Map<string | null, Use>;
+
+const CLAUDE_TOKENS: Record<string, keyof TokenCounts> = {
+  input: "input",
+  output: "output",
+  cacheRead: "cacheRead",
+  cacheCreation: "cacheWrite",
+};
+const CODEX_TOKENS: Record<string, keyof TokenCounts> = {
+  cached_input: "cacheRead",
+  cache_write_input: "cacheWrite",
+  output: "output",
+};
+
+function countTokens(use: Use, names: Record<string, keyof TokenCounts>, name = "", value: number): boolean {
+  if (!Object.hasOwn(names, name)) return false;
+  use.tokens[names[name]!] += Math.round(value);
+  return true;
+}
+
+/** Adds a metric's value; false when that kind of value isn't counted. */
+const METRICS: Record<string, (use: Use, value: number, attributes: Map<string, string>) => boolean> = {
+  "claude_code.token.usage": (use, value, attributes) =>
+    countTokens(use, CLAUDE_TOKENS, attributes.get("type"), value),
+  "claude_code.cost.usage": (use, value) => {
+    use.costUsd += value;
+    return true;
+  },
+  "claude_code.active_time.total": (use, value, attributes) => {
+    if (attributes.get("type") !== "cli") return false;
+    use.activeSeconds += value;
+    return true;
+  },
+  "codex.turn.token_usage": (use, value, attributes) => {
+    const type = attributes.get("token_type");
+    if (type !== "input") return countTokens(use, CODEX_TOKENS, type, value);
+    use.codexInput += Math.round(value);
+    return true;
+  },
+  "codex.turn.e2e_duration_ms": (use, value) => {
+    use.activeSeconds += value / 1000;
+    return true;
+  },
+};
+
+/** Adds what an agent exported to what its session used. */
+export async function recordUsage(sessionId: string, metrics: unknown, cli: string | null): Promise<void> {
+  const found = readExport(metrics, cli);
+  if (found.size > 0) await inTurn("usage", sessionId, () => addUsage(sessionId, found));
+}
+
+function readExport(metrics: unknown, cli: string | null): Export {
+  const found: Export = new Map();
+  for (const { resource, scopeMetrics } of recordsOf(recordOf(metrics)?.resourceMetrics, 16)) {
+    const shared = attributesOf(recordOf(resource)?.attributes);
+    for (const scope of recordsOf(scopeMetrics, 16)) {
+      for (const metric of recordsOf(scope.metrics, 512)) readMetric(found, metric, shared, cli);
+    }
+  }
+  for (const [conversation, use] of found) {
+    const { tokens, codexInput, costUsd, activeSeconds } = use;
+    tokens.input += Math.max(0, codexInput - tokens.cacheRead - tokens.cacheWrite);
+    if (tokenTotal(tokens) + costUsd + activeSeconds === 0) found.delete(conversation);
+  }
+  return found;
+}
+
+function readMetric(
+  found: Export,
+  { name, sum, histogram }: Record<string, unknown>,
+  shared: [string, string][],
+  cli: string | null,
+): void {
+  const add = typeof name === "string" && Object.hasOwn(METRICS, name) ? METRICS[name]! : null;
+  const total = recordOf(sum);
+  const data = total ?? recordOf(histogram);
+  // A running total would count everything again with each export.
+  const isDelta =
+    data?.aggregationTemporality === 1 || data?.aggregationTemporality === "AGGREGATION_TEMPORALITY_DELTA";
+  if (!add || !isDelta) return;
+
+  for (const point of recordsOf(data.dataPoints, 256)) {
+    const value = Number(total ? (point.asDouble ?? point.asInt) : point.sum);
+    if (!Number.isFinite(value) || value <= 0) continue;
+    const attributes = new Map([...shared, ...attributesOf(point.attributes)]);
+    const named = attributes.get("session.id");
+    const conversation = matches(named, CONVERSATION) ? named : cli;
+    const use = found.get(conversation) ?? {
+      tokens: { ...NO_TOKENS },
+      codexInput: 0,
+      costUsd: 0,
+      activeSeconds: 0,
+      models: new Set(),
+    };
+    if (!add(use, value, attributes)) continue;
+    found.set(conversation, use);
+    const model = attributes.get("model");
+    if (matches(model, MODEL)) use.models.add(model);
+  }
+}
+
+const attributesOf = (list: unknown): [string, string][] =>
+  recordsOf(list, 64).flatMap(({ key, value }) => {
+    const text = recordOf(value)?.stringValue;
+    return typeof key === "string" && typeof text === "string" ? [[key, text]] : [];
+  });
+
+async function addUsage(sessionId: string, found: Export): Promise<void> {
+  const session = await store.getSession(sessionId);
+  if (!session) return;
+  const { usage } = session;
+  const conversations = new Map(Object.entries(usage?.conversations ?? {}));
+  let { costUsd, activeSeconds, models } = usage ?? { costUsd: 0, activeSeconds: 0, models: [] as string[] };
+  for (const [conversation, use] of found) {
+    const key = conversation ?? ownConversation(session);
+    const before = conversations.get(key);
+    if (before || conversations.size < MOST_CONVERSATIONS) {
+      conversations.set(key, addTokens(before ?? NO_TOKENS, use.tokens));
+    }
+    costUsd += use.costUsd;
+    activeSeconds += use.activeSeconds;
+    for (const model of use.models) models = [model, ...models.filter((other) => other !== model)];
+  }
+  await store.updateSession(sessionId, {
+    usage: {
+      conversations: Object.fromEntries(conversations),
+      costUsd: Math.round(costUsd * 1e6) / 1e6,
+      activeSeconds: Math.round(activeSeconds * 10) / 10,
+      models: models.slice(0, MOST_MODELS),
+      at: new Date().toISOString(),
+    },
+  });
+}
+
+const ownConversation = ({ cliSessionId, agent }: Session) =>
+  matches(cliSessionId, CONVERSATION) ? cliSessionId : agent;
