@@ -115,12 +115,14 @@ export async function filesBelow(folder: string, levels: number, name: RegExp): 
 }
 
 /** The first part of a transcript, however long it is. */
-export function startOf(file: string, bytes = 4096): string {
-  const start = Buffer.alloc(bytes);
+export const startOf = (file: string, bytes = 4096): string => partOf(file, 0, bytes);
+
+export function partOf(file: string, from: number, bytes: number): string {
+  const part = Buffer.alloc(bytes);
   try {
     const opened = openSync(file, "r");
     try {
-      return start.toString("utf8", 0, readSync(opened, start, 0, start.length, 0));
+      return part.toString("utf8", 0, readSync(opened, part, 0, part.length, from));
     } finally {
       closeSync(opened);
     }

@@ -5,6 +5,7 @@ import { authState, canUsePlanner, computerAccessProblem } from "../cloud/connec
 import { mcpUrl } from "../device/address.ts";
 import { MODE } from "../device/mode.ts";
 import { processWide } from "../device/process-wide.ts";
+import { checkSessions } from "./health.ts";
 
 const SECOND = 1000;
 const MINUTE = 60 * SECOND;
@@ -19,6 +20,7 @@ export function startBackground(): void {
   setTimeout(checkTools, 3 * SECOND);
   setInterval(checkTools, 30 * MINUTE);
   setTimeout(refreshFolders, SECOND);
+  runEvery(10 * SECOND, "session health", checkSessions);
   runEvery(5 * MINUTE, "agent models", () =>
     Promise.all([refreshAgentModels("claude"), refreshAgentModels("codex")]),
   );

@@ -1,0 +1,135 @@
+import { readdirSync } from "node:fs";
+import { basename, join } from "node:path";
+import { type IssueKind, sessionIssue } from "../agents/issues.ts";
+import { breathe } from "../agents/pace.ts";
+import { codexDir } from "../agents/places.ts";
+import { partOf } from "../agents/traces.ts";
+import { safeStat } from "../device/folders.ts";
+import { readJson, recordOf, recordsOf } from "../domain/json.ts";
+
+// Codex writes into its transcripts how each turn went, which no hook tells.
+
+/** What the newest turn of a conversation came to. */
+export type Observation = { at: number; kind: "working" | "waiting" | IssueKind };
+
+/** A session whose conversation is looked for, and when it was last started. */
+export type Sought = { id: string; conversation: string | null; since: number };
+
+export type Found = { conversation: string; observation: Observation | null };
+
+/** The folder may hold years of work, so a look through it ends here. */
+const MOST_ENTRIES = 20_000;
+const MOST_UNKNOWN_READ = 32;
+const WINDOW = 524_288;
+
+const TRANSCRIPT = /^rollout-.*-([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\.jsonl$/;
+
+/** How the message begins that the planner starts its sessions with. */
+const OPENING = /Tavrenly task [A-Z][A-Z0-9]{1,7}-\d+, session ([0-9a-f]{16})[.:] /g;
+
+/** The sessions' conversations, by session. */
+export async function findCodexTurns(sessions: readonly Sought[]): Promise<Map<string, Found>> {
+  const known = new Map(sessions.map((session) => [session.conversation, session]));
+  const unknown = sessions.filter(({ conversation }) => !conversation);
+  const earliest = Math.min(...sessions.map(({ since }) => since));
+  const files = new Map<string, { file: string; conversation: string }>();
+  const ambiguous = new Set<string>();
+  let unread = MOST_UNKNOWN_READ;
+
+  for await (const file of newestFiles(join(codexDir(), "sessions"), 3, { left: MOST_ENTRIES })) {
+    const conversation = TRANSCRIPT.exec(basename(file))?.[1];
+    if (!conversation) continue;
+    let id = known.get(conversation)?.id;
+    if (!id && unknown.length > 0 && unread > 0 && (safeStat(file)?.mtimeMs ?? 0) >= earliest) {
+      unread--;
+      id = startedFor(file, conversation, unknown);
+    }
+    if (!id) continue;
+    if (files.has(id)) ambiguous.add(id);
+    files.set(id, { file, conversation });
+  }
+
+  return new Map(
+    [...files]
+      .filter(([id]) => !ambiguous.has(id))
+      .map(([id, { file, conversation }]) => [
+        id,
+        { conversation, observation: observe(file, conversation) },
+      ]),
+  );
+}
+
+/** Folders and files are named by their date, so the newest come first. */
+async function* newestFiles(
+  folder: string,
+  levels: number,
+  budget: { left: number },
+): AsyncGenerator<string> {
+  await breathe();
+  for (const entry of entriesOf(folder)) {
+    if (budget.left-- <= 0) return;
+    const path = join(folder, entry.name);
+    if (entry.isFile()) yield path;
+    else if (entry.isDirectory() && levels > 0) yield* newestFiles(path, levels - 1, budget);
+  }
+}
+
+function entriesOf(folder: string) {
+  try {
+    return readdirSync(folder, { withFileTypes: true }).sort((one, other) =>
+      one.name < other.name ? 1 : -1,
+    );
+  } catch {
+    return [];
+  }
+}
+
+type Entry = { type: unknown; at: number; payload: Record<string, unknown> };
+
+/** What the first or the last part of a transcript holds, without the lines that are cut off. */
+function readWindow(file: string, end: "first" | "last"): Entry[] {
+  const size = safeStat(file)?.size ?? 0;
+  const from = end === "first" ? 0 : Math.max(0, size - WINDOW);
+  const lines = partOf(file, from, Math.min(size, WINDOW))
+    .split("\n")
+    .slice(from > 0 ? 1 : 0, -1);
+  return recordsOf(lines.map(readJson)).map(({ type, timestamp, payload }) => ({
+    type,
+    at: typeof timestamp === "string" ? Date.parse(timestamp) : Number.NaN,
+    payload: recordOf(payload) ?? {},
+  }));
+}
+
+/** The session for which the planner started the conversation, as its first message says. */
+function startedFor(file: string, conversation: string, sessions: readonly Sought[]): string | undefined {
+  const entries = readWindow(file, "first");
+  const isOwn = entries.some(
+    ({ type, payload }) => type === "session_meta" && payload.id === conversation && payload.source === "cli",
+  );
+  if (!isOwn) return undefined;
+  return entries
+    .filter(({ type, payload }) => type === "response_item" && payload.type === "message")
+    .filter(({ payload }) => payload.role === "user")
+    .flatMap(({ at, payload }) => {
+      const texts = recordsOf(payload.content).map(({ type, text }) => (type === "input_text" ? text : ""));
+      const named = texts.flatMap((text) => [...String(text).matchAll(OPENING)].map(([, id]) => id!));
+      return named.filter((id) => sessions.some((session) => session.id === id && at >= session.since));
+    })
+    .at(-1);
+}
+
+function observe(file: string, conversation: string): Observation | null {
+  return readWindow(file, "last").reduce<Observation | null>((newest, { type, at, payload }) => {
+    const isAbout = type === "event_msg" && (payload.thread_id ?? conversation) === conversation;
+    const kind = isAbout ? kindOf(payload) : null;
+    return kind && at >= (newest?.at ?? 0) ? { at, kind } : newest;
+  }, null);
+}
+
+function kindOf({ type, error }: Record<string, unknown>): Observation["kind"] | null {
+  if (type === "task_started") return "working";
+  if (type === "turn_aborted") return "waiting";
+  if (type !== "task_complete") return null;
+  const { codex_error_info, message } = recordOf(error) ?? {};
+  return error ? sessionIssue(codex_error_info, message) : "waiting";
+}

@@ -1,0 +1,120 @@
+import { utimesSync } from "node:fs";
+import { beforeEach, expect, test, vi } from "vitest";
+import { agentFiles } from "../agents/agent-files.testing.ts";
+import type { SessionInput } from "../store/contract.ts";
+import { store } from "../store/facade.ts";
+import { freshStart } from "../store/fresh-start.testing.ts";
+import { checkSessions } from "./health.ts";
+
+const START = Date.parse("2026-03-05T10:00:00Z");
+const CONVERSATION = "0f0e0d0c-0b0a-4908-8706-050403020100";
+let files: ReturnType<typeof agentFiles>;
+
+beforeEach(() => {
+  files = agentFiles();
+  freshStart({ folder: files.folder });
+  vi.useFakeTimers({ toFake: ["Date"], now: START });
+  return () => vi.useRealTimers();
+});
+
+const after = (seconds: number) => vi.setSystemTime(START + seconds * 1000);
+const isoAfter = (seconds: number) => new Date(START + seconds * 1000).toISOString();
+
+async function newSession(input: Omit<SessionInput, "taskId">) {
+  const { id: taskId, key } = await store.createTask({ title: "Task" });
+  const { id } = await store.createSession({ taskId, ...input });
+  return { id, opening: `Task title: Task. Tavrenly task ${key}, session ${id}. Call start_task` };
+}
+
+/** The kinds of events that a check at that time adds. */
+async function found(id: string, seconds: number): Promise<string[]> {
+  after(seconds);
+  const before = (await store.sessionEvents(id)).length;
+  await checkSessions();
+  return (await store.sessionEvents(id)).slice(before).map(({ kind }) => kind);
+}
+
+/** Writes a transcript of Codex: its start, the first message and how its turns went. */
+function transcript(
+  conversation: string,
+  message: string,
+  turns: [at: number, payload: object][],
+  source = "cli",
+) {
+  const lines = [
+    [0, "session_meta", { id: conversation, source }],
+    [1, "response_item", { type: "message", role: "user", content: [{ type: "input_text", text: message }] }],
+    ...turns.map(([at, payload]) => [at, "event_msg", payload] as const),
+  ] as const;
+  const text = lines.map(([at, type, payload]) => JSON.stringify({ timestamp: isoAfter(at), type, payload }));
+  const file = `codex/sessions/2026/03/05/rollout-2026-03-05T10-00-00-${conversation}.jsonl`;
+  const changed = new Date(START + 1000);
+  utimesSync(files.write(file, `${text.join("\n")}\n{"cut`), changed, changed);
+}
+
+test("an agent that doesn't check in is told of once after each start", async () => {
+  const { id } = await newSession({ agent: "claude" });
+  expect([await found(id, 89), await found(id, 90), await found(id, 300)]).toEqual([[], ["setup"], []]);
+  await store.addSessionEvent(id, "resumed", "Reopened in a new terminal");
+  after(350);
+  await store.addSessionEvent(id, "working");
+  expect([await found(id, 439), await found(id, 440)]).toEqual([[], ["setup"]]);
+  await store.addSessionEvent(id, "picked_up");
+  expect(await found(id, 900)).toEqual([]);
+});
+
+test("the first message of an app is asked for once, and sessions elsewhere are left alone", async () => {
+  const inApp = await newSession({ agent: "codex", surface: "desktop" });
+  const inCloud = await newSession({ agent: "codex", surface: "cloud" });
+  expect([await found(inApp.id, 10), await found(inApp.id, 500), await found(inCloud.id, 900)]).toEqual([
+    ["send_prompt"],
+    [],
+    [],
+  ]);
+});
+
+test("how Codex's turns went is taken from its transcript, which its first message leads to", async () => {
+  const { id, opening } = await newSession({ agent: "codex" });
+  const overloaded = { codex_error_info: "server_overloaded", message: "Later" };
+  const turns: [at: number, payload: object][] = [];
+  const goesOn = async (at: number, payload: object) => {
+    turns.push([at, payload]);
+    transcript(CONVERSATION, opening, turns);
+    return found(id, at + 5);
+  };
+  expect(await goesOn(10, { type: "task_started", thread_id: CONVERSATION })).toEqual([]);
+  expect((await store.getSession(id))?.cliSessionId).toBe(CONVERSATION);
+  expect(await found(id, 95)).toEqual([]);
+  await store.addSessionEvent(id, "picked_up");
+  expect(await goesOn(100, { type: "task_complete", error: null })).toEqual(["waiting"]);
+  expect(await goesOn(110, { type: "turn_aborted" })).toEqual([]);
+  expect(await goesOn(120, { type: "task_started" })).toEqual(["working"]);
+  expect(await goesOn(130, { type: "task_complete", thread_id: "another", error: "no" })).toEqual([]);
+  expect(await goesOn(140, { type: "task_complete", error: overloaded })).toEqual(["capacity"]);
+  expect(await found(id, 150)).toEqual([]);
+
+  // Its hook told of the stop before the transcript was read.
+  await store.addSessionEvent(id, "working");
+  after(163);
+  await store.addSessionEvent(id, "waiting");
+  expect(await goesOn(160, { type: "task_complete", error: "broken" })).toEqual(["error"]);
+  after(173);
+  await store.addSessionEvent(id, "progress");
+  expect(await goesOn(170, { type: "task_complete", error: overloaded })).toEqual([]);
+});
+
+test("a transcript that may be another session's says nothing", async () => {
+  const other = CONVERSATION.replace("0f", "1f");
+  const stopped: [number, object][] = [[10, { type: "task_complete" }]];
+  const twice = await newSession({ agent: "codex" });
+  transcript(CONVERSATION, twice.opening, stopped);
+  transcript(other, twice.opening, stopped);
+  expect(await found(twice.id, 20)).toEqual([]);
+  transcript(other, twice.opening, stopped, "exec");
+  expect(await found(twice.id, 20)).toEqual(["waiting"]);
+
+  after(60);
+  const later = await newSession({ agent: "codex" });
+  transcript(other, later.opening, [[70, { type: "task_complete" }]]);
+  expect(await found(later.id, 80)).toEqual([]);
+});

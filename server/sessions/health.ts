@@ -1,0 +1,113 @@
+import { issueEvent } from "../agents/issues.ts";
+import { runsHere } from "../agents/this-device.ts";
+import { MODE } from "../device/mode.ts";
+import { AGENT_LABEL, desktopStartText } from "../domain/agents.ts";
+import { attentionOf, checkedIn, isNeutralEvent } from "../domain/attention.ts";
+import { parseLocal } from "../domain/dates.ts";
+import { isLiveSession, LIVE_STATUSES } from "../domain/sessions.ts";
+import type { Session, SessionEvent } from "../domain/types.ts";
+import { store } from "../store/facade.ts";
+import { type Found, findCodexTurns, type Observation } from "./codex-turns.ts";
+
+const QUIET_MS = 90_000;
+
+/** The stop that a failure brings about may be told a little later than the failure. */
+const SAME_STOP_MS = 5_000;
+
+const STARTS = ["started", "opened", "resumed", "changes_requested"];
+const GOES_ON = ["working", "picked_up", "progress", "question", "permission", "input"];
+
+type Notice = { kind: string; text: string };
+
+/** Tells the user of what no hook reports: an agent that never checked in, and turns of Codex that failed. */
+export async function checkSessions(): Promise<void> {
+  if (MODE !== "desktop") return;
+  const live = await store.listSessions({ status: LIVE_STATUSES });
+  const sessions = live.filter(({ surface, deviceId }) => surface !== "cloud" && runsHere(deviceId));
+  if (sessions.length === 0) return;
+  const events = await store.sessionEventsFor(sessions.map(({ id }) => id));
+  const startOf = (session: Session) => startedAt(session, events[session.id] ?? []);
+  const inCodex = sessions.filter(({ agent, surface }) => agent === "codex" && surface === "terminal");
+  const found =
+    inCodex.length > 0
+      ? await findCodexTurns(
+          inCodex.map((session) => ({
+            id: session.id,
+            conversation: session.cliSessionId,
+            since: startOf(session),
+          })),
+        )
+      : new Map<string, Found>();
+  for (const session of sessions) await check(session, startOf(session), found.get(session.id));
+}
+
+/** What was read may have changed while transcripts were searched: a session that went on is left for next time. */
+async function check(before: Session, start: number, found: Found | undefined): Promise<void> {
+  const session = await store.getSession(before.id);
+  if (!session || !isLiveSession(session) || session.cliSessionId !== before.cliSessionId) return;
+  const events = await store.sessionEvents(session.id);
+  if (startedAt(session, events) !== start) return;
+
+  if (found && !session.cliSessionId) {
+    await store.updateSession(session.id, { cliSessionId: found.conversation });
+  }
+  const notice = noticeFor(session, events, found?.observation ?? null);
+  if (notice) await store.addSessionEvent(session.id, notice.kind, notice.text);
+}
+
+function noticeFor(
+  session: Session,
+  events: SessionEvent[],
+  observation: Observation | null,
+  now = Date.now(),
+): Notice | null {
+  if (session.surface === "desktop") return messageToSend(session, events);
+  const told = observation && turnNotice(session, events, observation);
+  if (told) return told;
+  const isAtWork = observation?.kind === "working" && now - observation.at < QUIET_MS;
+  return isAtWork ? null : setupNotice(session, events, now);
+}
+
+const timeOf = (stamp: string) => parseLocal(stamp).getTime();
+
+const startedAt = (session: Session, events: SessionEvent[]) =>
+  timeOf(events.findLast(({ kind }) => STARTS.includes(kind))?.at ?? session.startedAt);
+
+/** The agent's app opens with a message that only the user can send. */
+function messageToSend({ agent, status }: Session, events: SessionEvent[]): Notice | null {
+  const isKnown =
+    checkedIn(events) || attentionOf(events) || events.some(({ kind }) => kind === "send_prompt");
+  return status === "starting" && !isKnown ? { kind: "send_prompt", text: desktopStartText(agent) } : null;
+}
+
+/** What a turn of Codex came to, unless the session's events know it or have gone on since. */
+function turnNotice(session: Session, events: SessionEvent[], { at, kind }: Observation): Notice | null {
+  if (!(at >= startedAt(session, events))) return null;
+  const isFailure = kind !== "working" && kind !== "waiting";
+  const last = events.findLast((event) => !isNeutralEvent(event.kind));
+  if (last && at < timeOf(last.at)) {
+    const isSameStop =
+      last.kind === "setup" || (last.kind === "waiting" && timeOf(last.at) <= at + SAME_STOP_MS);
+    const wentOn = events.some((event) => GOES_ON.includes(event.kind) && timeOf(event.at) > at);
+    if (!isFailure || !isSameStop || wentOn) return null;
+  }
+
+  const attention = attentionOf(events)?.kind;
+  const agent = AGENT_LABEL[session.agent];
+  if (isFailure) return attention === kind ? null : issueEvent(session.agent, kind);
+  if (kind === "working") return attention ? { kind, text: `${agent} started another turn` } : null;
+  return attention ? null : { kind, text: `${agent} is waiting for you in its terminal` };
+}
+
+function setupNotice(session: Session, events: SessionEvent[], now: number): Notice | null {
+  const working = events.findLast(({ kind }) => kind === "working")?.at ?? session.startedAt;
+  const since = Math.max(startedAt(session, events), timeOf(working));
+  if (!(now - since >= QUIET_MS) || checkedIn(events) || attentionOf(events)) return null;
+  const start = events.findLastIndex(({ kind }) => STARTS.includes(kind));
+  if (events.slice(start + 1).some(({ kind }) => kind === "setup")) return null;
+  const agent = AGENT_LABEL[session.agent];
+  return {
+    kind: "setup",
+    text: `${agent} hasn't checked in. Check its existing terminal for sign-in, folder trust, hook review or another startup choice. Complete any prompt shown there. If setup is complete, ask it to call Tavrenly's start_task. If the conversation is open elsewhere, close the other view and retry here.`,
+  };
+}
