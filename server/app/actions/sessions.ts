@@ -5,8 +5,10 @@ import { MODE } from "../../device/mode.ts";
 import { AGENT_LABEL, agentOf } from "../../domain/agents.ts";
 import { deviceWithNeeds, missingFrom, needList } from "../../domain/needs.ts";
 import { isLiveSession } from "../../domain/sessions.ts";
+import { cut } from "../../domain/text.ts";
 import type { ActionResult, Agent, Session, Surface, Task } from "../../domain/types.ts";
 import { withdrawAsk } from "../../sessions/asks.ts";
+import { attachOutsideSession, type OutsideSession } from "../../sessions/attach.ts";
 import { type LaunchResult, startSession } from "../../sessions/launch.ts";
 import { changesProblem, closeSession, finishTask, requestChanges } from "../../sessions/lifecycle.ts";
 import { plannedFolder } from "../../sessions/place.ts";
@@ -150,4 +152,18 @@ export async function markSessionDoneAction(sessionId: string): Promise<ActionRe
 
 export async function closeSessionAction(sessionId: string): Promise<ActionResult> {
   return (await closeSession(sessionId)) ? refreshAndAnswer() : refuse("Session not found");
+}
+
+export async function attachSessionAction(given: OutsideSession): Promise<ActionResult> {
+  const { computer, harness, ref, taskId, title, projectId } = given;
+  const result = await attachOutsideSession({
+    computer: String(computer),
+    harness,
+    ref: String(ref),
+    taskId: typeof taskId === "number" ? taskId : null,
+    title: typeof title === "string" ? cut(title, 200) : null,
+    projectId: typeof projectId === "string" ? projectId : null,
+  });
+  if (!result.ok) return refuse(result.error);
+  return refreshAndAnswer({ ok: true, message: result.message, sessionId: result.session.id });
 }

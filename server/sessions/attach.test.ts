@@ -1,0 +1,52 @@
+import { beforeEach, expect, test } from "vitest";
+import { agentFiles } from "../agents/agent-files.testing.ts";
+import { plannerActions as actions } from "../app/actions/index.ts";
+import { store } from "../store/facade.ts";
+import { freshStart } from "../store/fresh-start.testing.ts";
+import { attachedConversations } from "./outside.ts";
+
+let files: ReturnType<typeof agentFiles>;
+beforeEach(() => {
+  files = agentFiles();
+  freshStart({ folder: files.folder });
+});
+
+function conversation(ref: string) {
+  const message = { content: "Fix the shop" };
+  files.write(`claude/projects/-shop/${ref}.jsonl`, {
+    type: "user",
+    cwd: "/shop",
+    entrypoint: "cli",
+    message,
+  });
+  return {
+    computer: "here",
+    harness: "claude-cli",
+    ref,
+    taskId: null,
+    title: "",
+    projectId: "gone",
+  } as const;
+}
+
+test("a session begun outside goes on as one of a task, new or old, once", async () => {
+  const going = conversation("going");
+  const { sessionId = "", ...answer } = await actions.attachSessionAction(going);
+  const session = (await store.getSession(sessionId))!;
+  const task = (await store.getTask(session.taskId))!;
+  expect(answer).toEqual({ ok: true, message: `Attached to ${task.key}`, refresh: true });
+  expect(task).toMatchObject({ title: "Fix the shop", status: "progress", agent: "claude", projectId: null });
+  expect(session).toMatchObject({ status: "running", surface: "terminal", folder: "/shop" });
+  expect((await store.sessionEvents(sessionId)).map(({ kind }) => kind)).toEqual(["attached"]);
+  expect(await attachedConversations()).toEqual(new Set(["going"]));
+
+  const refused = async (given: object) =>
+    (await actions.attachSessionAction({ ...conversation("second"), ...given })).error;
+  expect(await refused(going)).toBe("That session is attached to a task already");
+  expect(await refused({ taskId: task.id })).toBe(`${task.key} already has a running session`);
+  expect(await refused({ ref: "other" })).toBe("That session isn't there any more");
+  expect(await refused({ computer: "laptop" })).toBe("That session isn't there any more");
+  const own = await store.createTask({ title: "Call", agent: "human" });
+  expect(await refused({ taskId: own.id })).toContain("is marked as yours");
+  expect(await store.listSessions()).toHaveLength(1);
+});

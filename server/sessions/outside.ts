@@ -1,0 +1,128 @@
+import { basename } from "node:path";
+import { type Conversation, recentConversations } from "../agents/recent-conversations.ts";
+import { inside, keyOf, withinReach } from "../device/folders.ts";
+import { processWide } from "../device/process-wide.ts";
+import { repoIdentity } from "../device/repository.ts";
+import { OTHER_SESSIONS_MAX } from "../domain/sessions.ts";
+import { oneLine } from "../domain/text.ts";
+import type { Harness, OtherSession, Project } from "../domain/types.ts";
+import { store } from "../store/facade.ts";
+
+// Sessions that the user started without the planner, which shows them beside its own.
+
+const MINUTE = 60_000;
+const HOUR = 60 * MINUTE;
+const RECENT = 72 * HOUR;
+const KEPT = 20_000;
+
+const last = processWide("other-sessions", () => ({
+  key: "",
+  at: 0,
+  list: null as Promise<OtherSession[]> | null,
+}));
+
+/** Those of this computer, latest first, but for the conversations that are known already. */
+export function scanOtherSessions(
+  projects: readonly Project[],
+  known: ReadonlySet<string>,
+  now = Date.now(),
+): Promise<OtherSession[]> {
+  const places = projects.map(({ id, folder, repo }) => [id, folder, repo]);
+  const key = JSON.stringify([places, [...known].sort()]);
+  if (last.list && last.key === key && now - last.at < KEPT) return last.list;
+  const list = scan(projects, known, now);
+  Object.assign(last, { key, at: now, list });
+  list.catch(() => {
+    if (last.list === list) last.list = null;
+  });
+  return list;
+}
+
+async function scan(
+  projects: readonly Project[],
+  known: ReadonlySet<string>,
+  now: number,
+): Promise<OtherSession[]> {
+  const recent = await recentConversations(now - RECENT);
+  const listed = recent
+    .filter(({ ref, cli }) => cleanRef(ref) && !known.has(cleanRef(ref)) && !known.has(cleanRef(cli ?? "")))
+    .sort((one, other) => other.activeAt - one.activeAt)
+    .slice(0, OTHER_SESSIONS_MAX);
+  const inReach = await withinReach(listed.map(({ folder }) => folder));
+  const projectOf = projectFinder(projects, new Set(inReach));
+  return listed.map((found) => otherSession(found, projectOf(found.folder), now));
+}
+
+/** The conversations for which the planner has a session. */
+export async function attachedConversations(): Promise<Set<string>> {
+  return new Set((await store.listSessions()).flatMap(({ cliSessionId }) => cliSessionId ?? []));
+}
+
+/** What the account's other computers get to know of them; null when that can't be told now. */
+export async function reportOtherSessions(now = Date.now()): Promise<OtherSession[] | null> {
+  try {
+    const sessions = await scanOtherSessions(await store.listProjects(), await attachedConversations(), now);
+    // An agent at work would otherwise change the report with every line it writes.
+    const roughly = (time: string) => new Date(Math.floor(Date.parse(time) / (5 * MINUTE)) * 5 * MINUTE);
+    return sessions.map((session) => ({ ...session, activeAt: roughly(session.activeAt).toISOString() }));
+  } catch (failure) {
+    console.error("[ombrisk] looking for other sessions failed", failure);
+    return null;
+  }
+}
+
+/** One of this computer's sessions, by what the list calls it, and the folder it works in. */
+export async function otherSessionHere(
+  harness: Harness,
+  ref: string,
+  now = Date.now(),
+): Promise<{ folder: string; session: OtherSession } | null> {
+  const recent = await recentConversations(now - RECENT);
+  const found = recent.find((one) => one.harness === harness && ref && cleanRef(one.ref) === ref);
+  return found ? { folder: found.folder, session: otherSession(found, null, now) } : null;
+}
+
+const cleanRef = (ref: string) => ref.replace(/[^\w-]/g, "").slice(0, 80);
+
+function otherSession(found: Conversation, projectId: string | null, now: number): OtherSession {
+  const { harness, ref, folder, title, startedAt, activeAt } = found;
+  const cli = cleanRef(found.cli ?? "");
+  return {
+    harness,
+    ref: cleanRef(ref),
+    ...(cli && { cli }),
+    title: oneLine(title, 100),
+    place: oneLine(basename(folder), 80),
+    projectId,
+    state: stateOf(found, now),
+    startedAt: new Date(Math.min(startedAt, activeAt)).toISOString(),
+    activeAt: new Date(activeAt).toISOString(),
+  };
+}
+
+function stateOf({ ended, activeAt }: Conversation, now: number): OtherSession["state"] {
+  if (now - activeAt > 6 * HOUR) return "idle";
+  return !ended && now - activeAt < 2 * MINUTE ? "working" : "waiting";
+}
+
+/** The project in whose folder a session works, else one that has the same repository elsewhere. */
+function projectFinder(
+  projects: readonly Project[],
+  inReach: ReadonlySet<string>,
+): (folder: string) => string | null {
+  const linked = projects
+    .flatMap(({ id, folder }) => (folder ? [{ id, key: keyOf(folder) }] : []))
+    .sort((one, other) => other.key.length - one.key.length);
+  const wholeRepo = (identity: string | null) => identity?.split("#")[0] ?? null;
+  const found = new Map<string, string | null>();
+  return (folder) => {
+    const key = keyOf(folder);
+    if (!found.has(key)) {
+      const holder = linked.find((project) => key === project.key || inside(key, project.key));
+      const repo = !holder && inReach.has(folder) ? wholeRepo(repoIdentity(folder)) : null;
+      const clone = repo ? projects.find((project) => wholeRepo(project.repo) === repo) : null;
+      found.set(key, (holder ?? clone)?.id ?? null);
+    }
+    return found.get(key)!;
+  };
+}
