@@ -3,29 +3,52 @@ import { join } from "node:path";
 import { expect, test } from "vitest";
 import { startApp } from "./app.ts";
 
-test("a started agent reaches the planner with its own token until its session is closed", async () => {
+/** An agent that is started on a task and then does that. */
+async function startAgent(scenario: object[]) {
   const app = await startApp({ seed: "empty", agents: true });
   const standIns = join(app.folder, "stand-ins");
-  writeFileSync(
-    join(standIns, "scenario.json"),
-    '[{"call":"get_task"},{"until":"closed"},{"call":"get_task"}]',
-  );
-  const heard = () => {
+  writeFileSync(join(standIns, "scenario.json"), JSON.stringify(scenario));
+  const heard = (wanted: string): string[] => {
     const lines = readFileSync(join(standIns, "heard.jsonl"), "utf8").trim().split("\n");
     return lines
       .map((line) => JSON.parse(line))
-      .flatMap(({ from, answer }) => (from === "get_task" ? answer : []));
+      .flatMap(({ from, answer }) => (from === wanted ? answer : []));
   };
-  const { key } = await app.actions.createTaskAction({ title: "Tidy up" });
+  const { key = "" } = await app.actions.createTaskAction({ title: "Tidy up" });
   expect(await app.actions.startSessionAction(1, null)).toMatchObject({
     ok: true,
     message: `Started ${key} in a new terminal`,
   });
-  await expect.poll(heard).toEqual([expect.stringContaining(`${key} · Tidy up\nStatus: In progress`)]);
-  const [, session = ""] = /Latest session: (\w+)/.exec(heard()[0]) ?? [];
+  return { app, key, heard };
+}
+
+test("a started agent reaches the planner with its own token until its session is closed", async () => {
+  const { app, key, heard } = await startAgent([
+    { call: "get_task" },
+    { until: "closed" },
+    { call: "get_task" },
+  ]);
+  const read = () => heard("get_task");
+  await expect.poll(read).toEqual([expect.stringContaining(`${key} · Tidy up\nStatus: In progress`)]);
+  const [, session = ""] = /Latest session: (\w+)/.exec(read()[0]!) ?? [];
   expect(await app.actions.closeSessionAction(session)).toMatchObject({ ok: true });
-  writeFileSync(join(standIns, "closed"), "");
+  writeFileSync(join(app.folder, "stand-ins", "closed"), "");
   await expect
-    .poll(heard)
+    .poll(read)
     .toEqual([expect.any(String), expect.stringContaining("needs a current Tavrenly token")]);
+});
+
+test("an agent at work asks, gets its answer and hands the task back", async () => {
+  const { app, key, heard } = await startAgent([
+    { call: "report_progress", with: { plan: [{ step: "Look" }] } },
+    { call: "ask_user", with: { question: "Blue or red?" } },
+    { call: "finish_task", with: { summary: "It is blue." } },
+  ]);
+  const state = async () => (await app.request("/api/state")).json();
+  await expect.poll(async () => (await state()).asks).toMatchObject([{ text: "Blue or red?", here: true }]);
+  const [ask] = (await state()).asks;
+  expect(await app.actions.answerAskAction(ask.id, "Blue")).toMatchObject({ ok: true });
+  await expect.poll(() => heard("ask_user")).toEqual(["The user answered:\nBlue"]);
+  await expect.poll(async () => (await state()).waiting).toMatchObject([{ key, outcome: "done" }]);
+  await expect.poll(() => heard("finish_task")).toEqual([expect.stringContaining("You can stop here.")]);
 });

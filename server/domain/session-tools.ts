@@ -1,3 +1,6 @@
+/** The tools that need this computer: the hosted service doesn't have them. */
+export const DESKTOP_ONLY_TOOLS: readonly string[] = ["attach_image", "ask_user"];
+
 /** The tools of our MCP server that an agent started from here may use, in the order they are offered. */
 export const SESSION_TOOLS = [
   "get_overview",

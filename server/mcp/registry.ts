@@ -1,7 +1,8 @@
 import type { CallToolResult, McpServer } from "@modelcontextprotocol/server";
 import { z } from "zod";
 import { computerAccessProblem } from "../cloud/connection.ts";
-import { SESSION_TOOLS } from "../domain/session-tools.ts";
+import { MODE } from "../device/mode.ts";
+import { DESKTOP_ONLY_TOOLS, SESSION_TOOLS } from "../domain/session-tools.ts";
 import { noteAgentActivity } from "../sessions/signals.ts";
 import { currentCaller, sessionCaller } from "./caller.ts";
 import { refuse } from "./refusal.ts";
@@ -58,6 +59,7 @@ const fieldsOf = <Fields extends z.ZodRawShape>(fields: Fields) =>
 
 /** Gives the tool to the server of one request, unless its caller may not use it. */
 export function addTool(server: McpServer, tool: McpTool): void {
+  if (MODE === "web" && DESKTOP_ONLY_TOOLS.includes(tool.name)) return;
   if (sessionCaller() && !(SESSION_TOOLS as readonly string[]).includes(tool.name)) return;
   server.registerTool(tool.name, tool.config, (input) => answer(tool, input));
 }

@@ -1,11 +1,136 @@
+import { usesCloud } from "../cloud/connection.ts";
+import { deviceConfig } from "../device/config.ts";
+import { MODE } from "../device/mode.ts";
 import { processWide } from "../device/process-wide.ts";
+import { AGENT_LABEL } from "../domain/agents.ts";
+import { recordOf } from "../domain/json.ts";
+import { oneLine } from "../domain/text.ts";
+import type { Session, SessionAsk } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
+
+/* Questions and permissions for which an agent waits. */
+
+/** How long a permission, and a question, stays open; and how long one call waits for a question's answer. */
+export const PERMISSION_HOLD_MS = 10 * 60_000;
+export const QUESTION_OPEN_MS = 30 * 60_000;
+export const QUESTION_CALL_MS = 45_000;
+
+/** An answer given on another computer arrives through the store alone. */
+const LOOK_AGAIN = 3_000;
 
 /** For each ask that a call of its agent waits on here, what makes that call look at it again. */
 const askWaiters = processWide("ask-waiters", () => new Map<string, () => void>());
 
+/** How many permissions of each session are held at the moment. */
+const held = processWide("held-permissions", () => new Map<string, number>());
+
+/** Has the call that waits for this ask look at it again. */
+export const wakeAsk = (askId: string): void => askWaiters.get(askId)?.();
+
 /** Takes an agent's question back: it is asked again in the agent's terminal. */
 export async function withdrawAsk(askId: string): Promise<void> {
   await store.settleAsk(askId, "withdrawn");
-  askWaiters.get(askId)?.();
+  wakeAsk(askId);
+}
+
+export async function openAsk(
+  session: Session,
+  kind: SessionAsk["kind"],
+  text: string,
+  tool: string | null,
+  life: number,
+): Promise<SessionAsk> {
+  const { deviceId, remoteAnswers } = deviceConfig();
+  const ask = await store.createAsk({
+    sessionId: session.id,
+    deviceId,
+    kind,
+    tool,
+    text,
+    remoteOk: remoteAnswers,
+    expiresAt: new Date(Date.now() + life).toISOString(),
+  });
+  await store.addSessionEvent(session.id, kind, text);
+  return ask;
+}
+
+/** Whether the agent's call for this ask waits on this computer. */
+export async function askedHere({ deviceId }: Pick<SessionAsk, "deviceId">): Promise<boolean> {
+  return MODE === "desktop" && (!(await usesCloud()) || deviceId === deviceConfig().deviceId);
+}
+
+/** An answer from another device counts only where the agent's computer takes such answers. */
+export function acceptedAnswer(ask: SessionAsk | null): string | null {
+  if (ask?.status !== "answered") return null;
+  return ask.answeredVia === "elsewhere" && !ask.remoteOk ? null : ask.answer;
+}
+
+/** The accepted answer; null once the wait is over, or the ask is settled without one. */
+export async function waitForAnswer(
+  { id }: SessionAsk,
+  wait: number,
+  given?: AbortSignal,
+): Promise<string | null> {
+  const end = Date.now() + wait;
+  while (true) {
+    const ask = await store.getAsk(id);
+    const left = end - Date.now();
+    if (ask?.status !== "pending" || left <= 0 || given?.aborted) return acceptedAnswer(ask);
+    await wokenWithin(id, Math.min(left, LOOK_AGAIN), given);
+  }
+}
+
+function wokenWithin(askId: string, wait: number, given?: AbortSignal): Promise<void> {
+  return new Promise((resolve) => {
+    const wake = () => {
+      clearTimeout(timer);
+      given?.removeEventListener("abort", wake);
+      if (askWaiters.get(askId) === wake) askWaiters.delete(askId);
+      resolve();
+    };
+    const timer = setTimeout(wake, wait);
+    given?.addEventListener("abort", wake, { once: true });
+    askWaiters.set(askId, wake);
+  });
+}
+
+/** Waits for the user to allow or refuse what the agent wants to do. Null leaves it to the agent's terminal. */
+export async function holdPermission(
+  sessionId: string,
+  ask: SessionAsk,
+  wait: number,
+  given: AbortSignal,
+): Promise<"allow" | "deny" | null> {
+  held.set(sessionId, (held.get(sessionId) ?? 0) + 1);
+  try {
+    const answer = await waitForAnswer(ask, wait, given);
+    return answer === "allow" || answer === "deny" ? answer : null;
+  } finally {
+    const left = held.get(sessionId)! - 1;
+    if (left > 0) held.set(sessionId, left);
+    else held.delete(sessionId);
+  }
+}
+
+export const holdsPermission = (sessionId: string): boolean => held.has(sessionId);
+
+/** What a session's log says once the user has answered. */
+export function answeredText({ agent }: Session, kind: SessionAsk["kind"], answer: string): string {
+  if (kind === "question") return `You answered ${AGENT_LABEL[agent]}: ${oneLine(answer, 300)}`;
+  return answer === "allow" ? `You allowed ${AGENT_LABEL[agent]} to go on` : "You refused it";
+}
+
+/** Tools of MCP servers carry their server's name: "mcp__files__read" is read (files). */
+export function toolName(name: string): string {
+  const [, server, tool] = /^mcp__(.+?)__(.+)$/.exec(name) ?? [];
+  return oneLine(server ? `${tool} (${server})` : name, 80);
+}
+
+/** The part of a tool's input that says what it is about to do. */
+const TELLING = ["command", "file_path", "path", "url", "query", "pattern", "description"];
+
+export function describeToolUse(name: string, input: unknown): string {
+  const given = recordOf(input) ?? {};
+  const telling = TELLING.map((field) => given[field]).find((value) => typeof value === "string" && value);
+  return telling ? `${name}: ${oneLine(telling, 1000)}` : name;
 }

@@ -1,9 +1,15 @@
+import { issueEvent, sessionIssue } from "../agents/issues.ts";
+import { deviceConfig, updateDevice } from "../device/config.ts";
 import { processWide } from "../device/process-wide.ts";
 import { AGENT_LABEL } from "../domain/agents.ts";
-import { attentionOf } from "../domain/attention.ts";
+import { attentionOf, checkedIn } from "../domain/attention.ts";
+import { nowStamp } from "../domain/dates.ts";
+import { isLiveSession } from "../domain/sessions.ts";
 import { oneLine } from "../domain/text.ts";
+import type { Session } from "../domain/types.ts";
 import { knownAttention } from "../store/attention.ts";
 import { store } from "../store/facade.ts";
+import { describeToolUse, holdsPermission, toolName, withdrawAsk } from "./asks.ts";
 
 /** The program through which each session's agent was last heard. Some name it with every request. */
 const clients = processWide("session-clients", () => new Map<string, string>());
@@ -27,4 +33,115 @@ export async function noteAgentActivity(sessionId: string): Promise<void> {
   const session = await store.getSession(sessionId);
   if (!session) return;
   await store.addSessionEvent(sessionId, "working", `${AGENT_LABEL[session.agent]} is working again`);
+}
+
+/** What an agent's hooks tell of, each with an address of its own. */
+export const HOOK_KINDS = ["start", "prompt", "tool", "stop", "failure", "notify", "turn"] as const;
+export type HookKind = (typeof HOOK_KINDS)[number];
+
+export type HookSignal = {
+  /** The session of the call's token, and the one that its address names. */
+  sessionId: string;
+  hookedId: string;
+  kind: HookKind;
+  /** The agent's own conversation, where its hooks carry it. */
+  cli: string | null;
+  payload: Record<string, unknown>;
+};
+
+/** The session that a hook speaks for. One of an earlier conversation no longer does. */
+export async function hookSession(
+  sessionId: string,
+  hookedId: string,
+  cli: string | null,
+): Promise<Session | null> {
+  const session = sessionId === hookedId ? await store.getSession(sessionId) : null;
+  if (!session || !isLiveSession(session)) return null;
+  return cli && session.cliSessionId && cli !== session.cliSessionId ? null : session;
+}
+
+/** Codex asks its user once whether these hooks may run: from the first call on, nobody needs to be told. */
+const SHOW_CODEX_HOOKS: readonly HookKind[] = ["start", "prompt", "tool", "stop"];
+
+function noteCodexHooks({ agent }: Session): void {
+  if (agent === "codex" && !deviceConfig().codexHooksSeen) updateDevice({ codexHooksSeen: true });
+}
+
+/** Turns what a hook tells into the session's events. */
+export async function recordSignal({ sessionId, hookedId, kind, cli, payload }: HookSignal): Promise<void> {
+  const session = await hookSession(sessionId, hookedId, cli);
+  if (!session) return;
+  if (SHOW_CODEX_HOOKS.includes(kind)) noteCodexHooks(session);
+  const agent = AGENT_LABEL[session.agent];
+  switch (kind) {
+    case "start":
+      return;
+    case "prompt": {
+      const events = await store.sessionEvents(sessionId);
+      if (!attentionOf(events) && checkedIn(events)) return;
+      return store.addSessionEvent(sessionId, "working", `${agent} is working`);
+    }
+    case "tool":
+      await endAnsweredHolds(sessionId, payload);
+      return noteAgentActivity(sessionId);
+    case "failure": {
+      const code = payload.error_type ?? payload.error;
+      const issue = issueEvent(session.agent, sessionIssue(code, payload.message ?? payload.error_details));
+      return store.addSessionEvent(sessionId, issue.kind, issue.text);
+    }
+    default: {
+      const notice = kind === "notify" ? noticeOf(payload, agent) : waits(agent);
+      // Claude Code tells of one permission twice.
+      if (notice && !attentionOf(await store.sessionEvents(sessionId))) {
+        await store.addSessionEvent(sessionId, ...notice);
+      }
+    }
+  }
+}
+
+type Notice = [kind: string, text: string];
+
+const waits = (agent: string): Notice => [
+  "waiting",
+  `${agent} ended its turn and waits for you in its terminal`,
+];
+
+function noticeOf({ notification_type: type }: Record<string, unknown>, agent: string): Notice | null {
+  switch (type) {
+    case "permission_prompt":
+      return ["permission", `${agent} asks for your permission in its terminal`];
+    case "elicitation_dialog":
+    case "agent_needs_input":
+      return ["input", `${agent} asks for your input in its terminal`];
+    // It goes on by itself.
+    case "quota_auto_resume_fired":
+      return null;
+    default:
+      return waits(agent);
+  }
+}
+
+/** Who answers a permission in the terminal has the tool run: the planner needn't ask any more. */
+async function endAnsweredHolds(
+  sessionId: string,
+  { tool_name: tool, tool_input: input }: HookSignal["payload"],
+) {
+  if (!holdsPermission(sessionId) || typeof tool !== "string") return;
+  const text = describeToolUse(toolName(tool), input);
+  const asks = await store.listAsks({ sessionIds: [sessionId], status: ["pending"] });
+  for (const ask of asks) if (ask.kind === "permission" && ask.text === text) await withdrawAsk(ask.id);
+}
+
+/** A Codex session waits for a permission that the user gives in its terminal. */
+export async function notePermissionAsked(session: Session, use: string): Promise<void> {
+  noteCodexHooks(session);
+  await store.addSessionEvent(session.id, "permission", use);
+}
+
+/** The agent's program has ended, or its terminal is gone. What ends is told once; the task stays as it is. */
+export async function noteEnded(sessionId: string, hookedId: string, cli: string | null): Promise<void> {
+  const session = await hookSession(sessionId, hookedId, cli);
+  if (!session) return;
+  await store.updateSession(sessionId, { status: "closed", endedAt: nowStamp() });
+  await store.addSessionEvent(sessionId, "ended", `${AGENT_LABEL[session.agent]} ended`);
 }

@@ -44,7 +44,19 @@ export const TOOL_GROUPS = [
     label: "Calendar",
     tools: ["list_events", "create_event", "update_event", "delete_event", "get_agenda", "reschedule_day"],
   },
-  { label: "Sessions", tools: ["list_sessions", "get_next_task"] },
+  {
+    label: "Sessions",
+    tools: [
+      "list_sessions",
+      "close_session",
+      "get_next_task",
+      "start_task",
+      "attach_image",
+      "report_progress",
+      "ask_user",
+      "finish_task",
+    ],
+  },
 ];
 
 /** This computer's MCP server: its address, and the token that opens the whole plan. */

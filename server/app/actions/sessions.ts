@@ -6,15 +6,15 @@ import { AGENT_LABEL, agentOf } from "../../domain/agents.ts";
 import { deviceWithNeeds, missingFrom, needList } from "../../domain/needs.ts";
 import { isLiveSession } from "../../domain/sessions.ts";
 import { cut } from "../../domain/text.ts";
-import type { ActionResult, Agent, Session, Surface, Task } from "../../domain/types.ts";
-import { withdrawAsk } from "../../sessions/asks.ts";
+import type { ActionResult, Agent, Session, SessionAsk, Surface, Task } from "../../domain/types.ts";
+import { askedHere, wakeAsk, withdrawAsk } from "../../sessions/asks.ts";
 import { attachOutsideSession, type OutsideSession } from "../../sessions/attach.ts";
 import { type LaunchResult, startSession } from "../../sessions/launch.ts";
 import { changesProblem, closeSession, finishTask, requestChanges } from "../../sessions/lifecycle.ts";
 import { plannedFolder } from "../../sessions/place.ts";
 import { resumeSession } from "../../sessions/resume.ts";
 import { store } from "../../store/facade.ts";
-import { refreshAndAnswer, refuse } from "./guard.ts";
+import { errorText, refreshAndAnswer, refuse } from "./guard.ts";
 import { updateTaskAction } from "./tasks.ts";
 
 const SURFACES: readonly unknown[] = ["terminal", "desktop", "cloud"];
@@ -167,3 +167,50 @@ export async function attachSessionAction(given: OutsideSession): Promise<Action
   if (!result.ok) return refuse(result.error);
   return refreshAndAnswer({ ok: true, message: result.message, sessionId: result.session.id });
 }
+
+const MOST_ANSWER = 20_000;
+
+/** Gives an agent the answer that it waits for: "allow" or "deny" where it asks for a permission. */
+export async function answerAskAction(askId: string, answer: string): Promise<ActionResult> {
+  const access = await computerAccessProblem();
+  if (access) return refuse(access);
+  const ask = await askOf(askId);
+  if (ask?.status !== "pending" || Date.parse(ask.expiresAt) <= Date.now()) {
+    return refreshAndAnswer(refuse("The agent isn't waiting for this answer any more."));
+  }
+  const given = String(answer ?? "").trim();
+  if (ask.kind === "permission" && given !== "allow" && given !== "deny") {
+    return refuse("Allow it or refuse it.");
+  }
+  if (!given) return refuse("Write your answer.");
+  const session = await store.getSession(ask.sessionId);
+  if (!session || !isLiveSession(session)) {
+    return refreshAndAnswer(refuse("That session isn't running any more."));
+  }
+  if (!(await askedHere(ask))) {
+    return refuse(
+      "Its computer takes answers only there. Answer it there, or turn on Answer from elsewhere in that computer's Settings.",
+    );
+  }
+  try {
+    await store.answerAsk(ask.id, given.slice(0, MOST_ANSWER));
+  } catch (failure) {
+    return refreshAndAnswer(refuse(errorText(failure)));
+  }
+  wakeAsk(ask.id);
+  return refreshAndAnswer();
+}
+
+/** Leaves a question to the agent's own terminal. */
+export async function withdrawAskAction(askId: string): Promise<ActionResult> {
+  const ask = await askOf(askId);
+  if (ask?.status !== "pending") return refreshAndAnswer();
+  if (!(await askedHere(ask))) {
+    return refuse("Only the computer the session runs on can hand this to its terminal.");
+  }
+  await withdrawAsk(ask.id);
+  return refreshAndAnswer({ ok: true, message: "Answer it in the agent's terminal." });
+}
+
+const askOf = (askId: unknown): Promise<SessionAsk | null> | null =>
+  typeof askId === "string" ? store.getAsk(askId) : null;

@@ -8,6 +8,7 @@ import { oncePerRequest } from "../../device/request.ts";
 import { attentionOf } from "../../domain/attention.ts";
 import { LIVE_STATUSES } from "../../domain/sessions.ts";
 import type { AppState } from "../../domain/types.ts";
+import { askedHere } from "../../sessions/asks.ts";
 import { floatingTaskScope } from "../../sessions/scope.ts";
 import { store } from "../../store/facade.ts";
 
@@ -70,6 +71,8 @@ export async function appState(): Promise<AppState> {
     return { key: task?.key ?? null, title: task?.title ?? null };
   };
   const isOver = (expiresAt: string) => Date.parse(expiresAt) <= now;
+  const open = asks.filter(({ expiresAt }) => !isOver(expiresAt));
+  const here = await Promise.all(open.map(askedHere));
 
   return {
     version,
@@ -87,18 +90,16 @@ export async function appState(): Promise<AppState> {
       const { id: eventId, kind, text, at } = event;
       return [{ id, ...nameOf(taskId), eventId, kind, text, at, agent }];
     }),
-    asks: asks
-      .filter((ask) => !isOver(ask.expiresAt))
-      .map(({ id, sessionId, kind, tool, text, remoteOk, expiresAt }) => ({
-        id,
-        sessionId,
-        kind,
-        tool,
-        text,
-        remoteOk,
-        here: false,
-        expiresAt: Date.parse(expiresAt),
-      })),
+    asks: open.map(({ id, sessionId, kind, tool, text, remoteOk, expiresAt }, index) => ({
+      id,
+      sessionId,
+      kind,
+      tool,
+      text,
+      remoteOk,
+      here: here[index]!,
+      expiresAt: Date.parse(expiresAt),
+    })),
     approvals,
     requests: requests.map((request) => ({
       id: request.id,

@@ -2,6 +2,7 @@ import type { McpTool } from "../registry.ts";
 import { getAgenda, rescheduleDay } from "./agenda.ts";
 import { createArea, deleteArea, listAreas, updateArea } from "./areas.ts";
 import { createEvent, deleteEvent, listEvents, updateEvent } from "./events.ts";
+import { closeSession, finishTask } from "./hand-back.ts";
 import { getOverview } from "./overview.ts";
 import { getPreferences, updatePreferences } from "./preferences.ts";
 import { createProject, deleteProject, getProject, listProjects, updateProject } from "./projects.ts";
@@ -10,6 +11,7 @@ import { listSessions } from "./sessions.ts";
 import { getSettings, updateSettings } from "./settings.ts";
 import { bulkUpdateTasks, updateTask } from "./task-changes.ts";
 import { createTask, createTasks, deleteTask, getTask, listTasks } from "./tasks.ts";
+import { askUser, attachImage, reportProgress, startTask } from "./work.ts";
 
 /** In the order in which clients list them. */
 export const TOOLS: readonly McpTool[] = [
@@ -44,5 +46,11 @@ export const TOOLS: readonly McpTool[] = [
   connectTasks,
   disconnectTasks,
   listSessions,
+  closeSession,
   getNextTask,
+  startTask,
+  attachImage,
+  reportProgress,
+  askUser,
+  finishTask,
 ];

@@ -1,0 +1,44 @@
+import { deviceConfig } from "../../../../../device/config.ts";
+import {
+  answeredText,
+  describeToolUse,
+  holdPermission,
+  openAsk,
+  PERMISSION_HOLD_MS,
+  toolName,
+} from "../../../../../sessions/asks.ts";
+import { addressOf, bodyOf, hookCaller, nothing } from "../../../../../sessions/hook-request.ts";
+import { hookSession, notePermissionAsked } from "../../../../../sessions/signals.ts";
+import { store } from "../../../../../store/facade.ts";
+
+/** The agent gives up a little later than this. */
+const WAIT = PERMISSION_HOLD_MS - 5_000;
+
+/** An agent wants to use a tool: the user allows or refuses it here, or in the agent's terminal. */
+export async function POST(request: Request, { params }: { params: Promise<{ id: string }> }) {
+  const address = addressOf(request, (await params).id);
+  const sessionId = address && (await hookCaller(request));
+  if (!sessionId) return nothing();
+  const { tool_name: tool, tool_input: input } = (await bodyOf(request, 262_144)) ?? {};
+  const session = typeof tool === "string" && (await hookSession(sessionId, address.hookedId, address.cli));
+  if (!session) return nothing();
+  const name = toolName(tool);
+  const use = describeToolUse(name, input);
+  if (!deviceConfig().remoteAnswers) {
+    if (session.agent === "codex") await notePermissionAsked(session, use);
+    return nothing();
+  }
+
+  const ask = await openAsk(session, "permission", use, name, PERMISSION_HOLD_MS);
+  const answer = await holdPermission(sessionId, ask, WAIT, request.signal);
+  if (!answer) {
+    await store.settleAsk(ask.id, request.signal.aborted ? "withdrawn" : "expired").catch(() => {});
+    return nothing();
+  }
+  await store.addSessionEvent(sessionId, "working", answeredText(session, "permission", answer));
+  const decision =
+    answer === "allow"
+      ? { behavior: "allow" }
+      : /* not translated */ { behavior: "deny", message: "The user refused this in Tavrenly." };
+  return Response.json({ hookSpecificOutput: { hookEventName: "PermissionRequest", decision } });
+}

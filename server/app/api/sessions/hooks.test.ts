@@ -1,0 +1,133 @@
+import { expect, test, vi } from "vitest";
+import { updateDevice } from "../../../device/config.ts";
+import { issueSessionToken } from "../../../device/tokens.ts";
+import { store } from "../../../store/facade.ts";
+import { freshStart } from "../../../store/fresh-start.testing.ts";
+import { answerAskAction, withdrawAskAction } from "../../actions/sessions.ts";
+import { POST as ended } from "./[id]/ended/route.ts";
+import { POST as permission } from "./[id]/permission/route.ts";
+import { POST as signal } from "./[id]/signal/route.ts";
+
+const CONVERSATION = "0f0e0d0c-0b0a-4908-8706-050403020100";
+
+/** A session with an agent whose hooks call. */
+async function atWork(agent: "claude" | "codex" = "claude") {
+  freshStart();
+  const { id: taskId } = await store.createTask({ title: "Task" });
+  const { id } = await store.createSession({ taskId, agent, cliSessionId: CONVERSATION });
+  await store.addSessionEvent(id, "picked_up", "Read");
+  const token = issueSessionToken(id, taskId);
+  const call = async (
+    route: typeof signal,
+    query: string,
+    body: object | string = {},
+    { given = token, stop }: { given?: string; stop?: AbortSignal } = {},
+  ) => {
+    const request = new Request(`http://127.0.0.1/x?${query}`, {
+      method: "POST",
+      headers: { authorization: `Bearer ${given}` },
+      body: typeof body === "string" ? body : JSON.stringify(body),
+      signal: stop ?? null,
+    });
+    const response = await route(request, { params: Promise.resolve({ id }) });
+    return [response.status, await response.text()] as const;
+  };
+  const events = async () => (await store.sessionEvents(id)).slice(1).map(({ kind, text }) => [kind, text]);
+  const asked = () =>
+    vi.waitFor(async () => {
+      const [ask] = await store.listAsks({ sessionIds: [id], status: ["pending"] });
+      if (!ask) throw new Error("Nothing asked yet");
+      return ask;
+    });
+  return { id, call, events, asked };
+}
+
+test("an agent's hooks tell once that it waits, and that it goes on", async () => {
+  const { call, events } = await atWork();
+  const notice = { notification_type: "permission_prompt" };
+  for (const [query, body] of [
+    ["kind=prompt", "not even JSON"],
+    ["kind=notify", { notification_type: "quota_auto_resume_fired" }],
+    [`kind=notify&cli=${CONVERSATION}`, notice],
+    ["kind=notify", notice],
+    ["kind=stop", {}],
+    ["kind=tool", {}],
+    ["kind=tool", {}],
+    ["kind=stop", {}],
+    ["kind=prompt", {}],
+    ["kind=failure", { error: "rate_limit" }],
+    [`kind=stop&cli=${CONVERSATION.replace("0f", "1f")}`, {}],
+  ] as const) {
+    expect(await call(signal, query, body)).toEqual([204, ""]);
+  }
+  expect(await events()).toEqual([
+    ["permission", "Claude Code asks for your permission in its terminal"],
+    ["working", "Claude Code is working again"],
+    ["waiting", "Claude Code ended its turn and waits for you in its terminal"],
+    ["working", "Claude Code is working"],
+    ["limit", expect.stringContaining("Claude Code stopped at a usage or billing limit.")],
+  ]);
+  expect(await call(signal, "kind=other")).toEqual([400, ""]);
+  expect(await call(signal, "kind=stop", {}, { given: "tn_wrong" })).toEqual([204, ""]);
+  expect(await events()).toHaveLength(5);
+});
+
+test("a session ends with its agent's program, once, and not when the conversation is cleared", async () => {
+  const { id, call, events } = await atWork();
+  await call(ended, "", { reason: "clear" });
+  expect((await store.getSession(id))?.status).toBe("starting");
+  await call(ended, "", { reason: "prompt_input_exit" });
+  await call(ended, "");
+  expect(await store.getSession(id)).toMatchObject({ status: "closed", endedAt: expect.any(String) });
+  expect(await events()).toEqual([["ended", "Claude Code ended"]]);
+});
+
+test("the user allows or refuses here what an agent wants to do, or leaves it to the terminal", async () => {
+  const { call, events, asked } = await atWork();
+  const use = { tool_name: "Bash", tool_input: { command: "rm  -r old" } };
+  expect(await call(permission, "", use)).toEqual([204, ""]);
+  expect(await events()).toEqual([]);
+
+  updateDevice({ remoteAnswers: true });
+  const allowed = call(permission, "", use);
+  const ask = await asked();
+  expect(ask).toMatchObject({ kind: "permission", tool: "Bash", text: "Bash: rm -r old" });
+  expect(await answerAskAction(ask.id, "yes")).toMatchObject({ ok: false, error: "Allow it or refuse it." });
+  expect(await answerAskAction(ask.id, "allow")).toMatchObject({ ok: true });
+  expect(JSON.parse((await allowed)[1])).toEqual({
+    hookSpecificOutput: { hookEventName: "PermissionRequest", decision: { behavior: "allow" } },
+  });
+  expect(await answerAskAction(ask.id, "deny")).toMatchObject({
+    error: "The agent isn't waiting for this answer any more.",
+  });
+  expect((await events()).at(-1)).toEqual(["working", "You allowed Claude Code to go on"]);
+
+  const refused = call(permission, "", use);
+  await answerAskAction((await asked()).id, "deny");
+  expect((await refused)[1]).toContain('"behavior":"deny"');
+
+  const withdrawn = call(permission, "", use);
+  expect(await withdrawAskAction((await asked()).id)).toMatchObject({
+    message: "Answer it in the agent's terminal.",
+  });
+  expect(await withdrawn).toEqual([204, ""]);
+
+  // Answered in the terminal: the tool has run.
+  const there = call(permission, "", use);
+  await asked();
+  await call(signal, "kind=tool", use);
+  expect(await there).toEqual([204, ""]);
+
+  const stop = new AbortController();
+  const left = call(permission, "", use, { stop: stop.signal });
+  const { id } = await asked();
+  stop.abort();
+  expect(await left).toEqual([204, ""]);
+  expect(await store.getAsk(id)).toMatchObject({ status: "withdrawn" });
+});
+
+test("what Codex asks in its terminal is told of where this computer takes no answers", async () => {
+  const { call, events } = await atWork("codex");
+  await call(permission, "", { tool_name: "mcp__files__read", tool_input: { path: "/a" } });
+  expect(await events()).toEqual([["permission", "read (files): /a"]]);
+});

@@ -1,0 +1,140 @@
+import { agentExtras, folderExtras, serverChoices, sortReported } from "../agents/extras.ts";
+import { noteAccountServers } from "../agents/this-device.ts";
+import { deviceConfig, projectServers } from "../device/config.ts";
+import { removeImageFiles, storeImage } from "../device/images.ts";
+import { MODE } from "../device/mode.ts";
+import { AGENT_LABEL, agentOf, MCP_NAME, OLD_MCP_NAME } from "../domain/agents.ts";
+import type { Agent, Session, StoredImage, Task } from "../domain/types.ts";
+import { activeSession } from "../sessions/lifecycle.ts";
+import { plannedFolder } from "../sessions/place.ts";
+import { store } from "../store/facade.ts";
+import { sessionCaller } from "./caller.ts";
+import { refuse } from "./refusal.ts";
+
+// Which session an agent's call is about, and what it says of itself.
+
+/** The session whose agent calls; null for the user's own agents. It speaks for its own task alone. */
+async function ownSession(task: Task, sessionId?: string): Promise<Session | null> {
+  const caller = sessionCaller();
+  if (!caller) return null;
+  const session = await store.getSession(caller.sessionId);
+  const isOwn =
+    caller.taskId === task.id &&
+    session?.taskId === caller.taskId &&
+    (sessionId === undefined || sessionId === caller.sessionId);
+  if (session && isOwn) return session;
+  const own = session && (await store.getTask(session.taskId));
+  refuse(
+    `This session works on ${own?.key ?? "another task"}${session ? ` (session ${session.id})` : ""}; it can only report on that task.`,
+  );
+}
+
+/** The session that a call on a task is about. */
+export const workSession = async (task: Task, sessionId?: string): Promise<Session | null> =>
+  (await ownSession(task, sessionId)) ?? activeSession(task.id, sessionId);
+
+/** The same for a hand-back: a session that has finished may report again. */
+export async function sessionToFinish(task: Task, sessionId?: string): Promise<Session | null> {
+  const session = await workSession(task, sessionId);
+  if (session) return session;
+  const latest = await store.latestSession(task.id);
+  return latest?.status === "finished" ? latest : null;
+}
+
+function refuseHumanTask({ key, agent }: Task): void {
+  if (agent !== "human") return;
+  refuse(
+    `${key} is marked as the user's own task (human), so it never gets an agent session. Ask the user before changing that with update_task.`,
+  );
+}
+
+async function taskAgent(task: Task): Promise<Agent | null> {
+  const project = task.projectId ? await store.getProject(task.projectId) : null;
+  return agentOf(task, project?.agent);
+}
+
+/** Records the session of an agent that took up a task by itself. */
+export async function startOutsideSession(task: Task, agent?: Agent): Promise<Session> {
+  refuseHumanTask(task);
+  const session = await store.createSession({
+    taskId: task.id,
+    agent: agent ?? (await taskAgent(task)) ?? "claude",
+    status: "running",
+    ...(MODE === "desktop" && { folder: plannedFolder(task), deviceId: deviceConfig().deviceId }),
+  });
+  await store.addSessionEvent(session.id, "started", "Started outside Tavrenly");
+  return session;
+}
+
+type GivenImage = { path: string; caption?: string };
+
+/** Takes all images in, or none. */
+export function storeImages(
+  images: readonly GivenImage[],
+  folder: string | null,
+): { img: StoredImage; caption: string | null }[] {
+  const stored: { img: StoredImage; caption: string | null }[] = [];
+  try {
+    for (const { path, caption } of images) {
+      stored.push({ img: storeImage(path, folder), caption: caption?.trim() || null });
+    }
+    return stored;
+  } catch (failure) {
+    removeImageFiles(stored.map(({ img }) => img.file));
+    if (!(failure instanceof Error) || failure.name !== "ImageError") throw failure;
+    const again = images.length > 1 ? " Nothing was recorded; fix it and call again." : "";
+    refuse(failure.message + again);
+  }
+}
+
+export type Environment = { model?: string; mcp_servers?: string[] };
+
+/** Records what a session says that it runs with, and which of its configured servers it lacks. */
+export async function noteEnvironment(session: Session, task: Task, given: Environment): Promise<void> {
+  const { agent, folder } = session;
+  const reported = (given.mcp_servers ?? [])
+    .map((name) => name.trim())
+    .filter((name) => /^[\w.@:+-]{1,60}$/.test(name) && name !== MCP_NAME && name !== OLD_MCP_NAME);
+  const plugins =
+    MODE === "web" ? [] : [...agentExtras(agent).plugins, ...(folder ? folderExtras(folder).plugins : [])];
+  const sorted = reported.length > 0 ? sortReported(reported, plugins) : null;
+  const model = given.model
+    ?.replace(/[^\w .:()/+-]/g, "")
+    .trim()
+    .slice(0, 80);
+
+  if (model || sorted) {
+    const groups = sorted && [
+      sorted.own.length > 0 && `the MCP servers ${sorted.own.join(", ")}`,
+      sorted.account.length > 0 && `the Claude account's connectors ${sorted.account.join(", ")}`,
+      sorted.plugins.length > 0 && `the servers of its plugins ${sorted.plugins.join(", ")}`,
+    ];
+    const servers = groups && (groups.filter(Boolean).join("; ") || "no other MCP servers");
+    const runs = [model && `runs as ${model}`, servers && `${model ? "" : "runs "}with ${servers}`];
+    const text = `${AGENT_LABEL[agent]} says it ${runs.filter(Boolean).join(", ")}`;
+    await store.addSessionEvent(session.id, "environment", text);
+  }
+
+  const isLaunched = sessionCaller()?.sessionId === session.id && agent === "claude" && folder;
+  if (!isLaunched || !sorted) return;
+  const chosen = projectServers(task.projectId);
+  // Tools carry the names of their servers with other signs.
+  const keyOf = (name: string) => name.replace(/[^\w-]/g, "_");
+  const there = new Set(sorted.own.map(keyOf));
+  const configured = chosen ?? serverChoices(folder).claude;
+  const missing = configured.filter(
+    (name) => name !== MCP_NAME && name !== OLD_MCP_NAME && !there.has(keyOf(name)),
+  );
+  const before = (await store.sessionEvents(session.id)).findLast(({ kind }) => kind === "mcp_status");
+  const label = AGENT_LABEL[agent];
+  if (missing.length > 0) {
+    await store.addSessionEvent(session.id, "mcp_status", `Not available to ${label}: ${missing.join(", ")}`);
+  } else if (before?.text.startsWith("Not")) {
+    await store.addSessionEvent(
+      session.id,
+      "mcp_status",
+      `All its MCP servers are available to ${label} now`,
+    );
+  }
+  if (!chosen) await noteAccountServers(agent, sorted.account).catch(() => {});
+}

@@ -1,0 +1,170 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { dataDir } from "../../device/data-dir.ts";
+import { issueSessionToken } from "../../device/tokens.ts";
+import { wakeAsk } from "../../sessions/asks.ts";
+import { store } from "../../store/facade.ts";
+import { connectAgent, startDay } from "../agent.testing.ts";
+
+const PNG = Buffer.alloc(24);
+Buffer.from("89504e470d0a1a0a", "hex").copy(PNG);
+PNG.writeUInt32BE(1280, 16);
+PNG.writeUInt32BE(720, 20);
+
+function picture(name: string): string {
+  const path = join(dataDir(), name);
+  mkdirSync(dataDir(), { recursive: true });
+  writeFileSync(path, PNG);
+  return path;
+}
+
+/** A task with an agent that was started on it. */
+async function atWork(task: { done_when?: string[] } = {}) {
+  const owner = await startDay();
+  await owner.call("create_task", { title: "Login page", area: "dev", ...task });
+  const { id: taskId, key } = (await store.listTasks())[0]!;
+  const session = await store.createSession({ taskId, agent: "claude" });
+  const agent = await connectAgent({ token: issueSessionToken(session.id, taskId) });
+  const kinds = async () => (await store.sessionEvents(session.id)).map(({ kind }) => kind);
+  return { owner, agent, key, taskId, sessionId: session.id, kinds };
+}
+
+test("an agent takes its task up, reports, shows pictures and hands it back, once", async () => {
+  const { owner, agent, key, taskId, sessionId, kinds } = await atWork({
+    done_when: ["It opens", "Tests pass"],
+  });
+  const environment = { model: "gpt-5 <b>", mcp_servers: ["tavrenly", "files"] };
+  const started = await agent.call("start_task", { task: key, session: sessionId, environment });
+  expect(started).toContain(`\n\nTavrenly session: ${sessionId}\n`);
+  expect(started).toContain("- criteria: your answer");
+  expect(await store.getTask(taskId)).toMatchObject({ status: "progress" });
+
+  const plan = [{ step: "Draw", done: true }, { step: " Build " }];
+  expect(await agent.call("report_progress", { task: key, plan, message: "No API yet", kind: "issue" })).toBe(
+    `Your plan is on ${key}: 1 of 2 steps done. Noted on ${key}.`,
+  );
+  const path = picture("login.png");
+  expect(await agent.call("attach_image", { task: key, path, caption: "Login" })).toBe(
+    `Attached "Login", 1280×720 PNG, 1 KB to ${key}. It will be part of your report when you call finish_task.`,
+  );
+  const lines = (await store.sessionEvents(sessionId)).map(({ text }) => text);
+  expect(lines).toContain("[x] Draw\n[ ] Build");
+  expect(lines).toContain("Claude Code says it runs as gpt-5 b, with the MCP servers files");
+
+  await agent.expectRefusals([
+    [
+      "finish_task",
+      { task: key },
+      "finish_task needs a summary: one or two sentences on what changed and what the user should look at first.",
+    ],
+    [
+      "finish_task",
+      { task: key, summary: "Done" },
+      `${key} lists what "done" means. Answer each item in criteria (verdict met, partly or not_met, with a note), then call finish_task again:\n1. It opens\n2. Tests pass`,
+    ],
+    [
+      "finish_task",
+      { task: key, summary: "Done", criteria: [{ item: 3, verdict: "met" }] },
+      `${key}'s Done when has 2 items; there's no item 3.`,
+    ],
+    [
+      "finish_task",
+      {
+        task: key,
+        summary: "Done",
+        criteria: [{ item: 1, verdict: "met" }],
+        images: [{ path }, { path: "/nowhere.png" }],
+      },
+      "Tavrenly can't find /nowhere.png. Save the image to a file and pass its absolute path. Nothing was recorded; fix it and call again.",
+    ],
+  ]);
+  const handBack = {
+    task: key,
+    summary: " The  page is in. ",
+    outcome: "partial",
+    criteria: [
+      { item: "it OPENS", verdict: "met" },
+      { item: "Looks good", verdict: "partly", note: "Dark is off" },
+    ],
+    images: [{ path }],
+    links: [
+      { label: "", url: "https://x.org/1" },
+      { label: "Bad", url: "ftp://x.org" },
+    ],
+    follow_ups: [key, "DEV-99", "1"],
+  };
+  expect(await agent.call("finish_task", handBack)).toBe(
+    [
+      `Recorded your report for ${key} (1 of 3 Done when items met · 1 not answered · 2 images). It waits for the user's check.`,
+      'Not answered: "Tests pass".',
+      "Left out follow-ups that aren't Tavrenly tasks: DEV-99, 1.",
+      "Left out links that aren't http or https.",
+      `You handed it back as partial: tasks that wait for ${key} wait until the user marks it done.`,
+      "You can stop here.",
+    ].join("\n"),
+  );
+  expect(await store.getTask(taskId)).toMatchObject({ status: "review" });
+  expect(await store.latestReport(taskId)).toMatchObject({
+    summary: "The page is in.",
+    outcome: "partial",
+    links: [{ label: "https://x.org/1", url: "https://x.org/1" }],
+  });
+  expect((await kinds()).at(-1)).toBe("finished");
+  await expect(agent.call("get_task", { task: key })).rejects.toThrow();
+
+  await store.setReportChanges((await store.latestReport(taskId))!.id, "Use blue", "2026-03-05T11:00:00");
+  expect(await owner.call("start_task", { task: key })).toMatch(
+    /^The user reviewed your last hand-back and asked for changes \(2026-03-05 11:00:00\):\nUse blue\n\nMake these changes first;/,
+  );
+});
+
+test("an agent speaks for its own task alone, and never for the user's", async () => {
+  const { owner, agent, key, sessionId } = await atWork();
+  await owner.call("create_task", { title: "Taxes", area: "dev", agent: "human" });
+  await agent.expectRefusals([
+    [
+      "start_task",
+      { task: "DEV-2" },
+      `This session works on ${key} (session ${sessionId}); it can only report on that task.`,
+    ],
+    [
+      "report_progress",
+      { task: key, message: " ", plan: [{ step: " " }] },
+      "Pass a message, a plan, or both.",
+    ],
+  ]);
+  await owner.expectRefusals([
+    [
+      "report_progress",
+      { task: "DEV-2", message: "Hi" },
+      "DEV-2 has no running session. Call start_task with task DEV-2 first.",
+    ],
+    [
+      "start_task",
+      { task: "DEV-2" },
+      "DEV-2 is marked as the user's own task (human), so it never gets an agent session. Ask the user before changing that with update_task.",
+    ],
+  ]);
+  expect(await owner.call("close_session", { session: sessionId })).toContain("· closed ·");
+});
+
+test("a question waits for its answer", async () => {
+  const { agent, key, sessionId, kinds } = await atWork();
+  const asked = agent.call("ask_user", { task: key, question: "Blue or red?" });
+  const ask = await vi.waitFor(async () => {
+    const [open] = await store.listAsks({ sessionIds: [sessionId], status: ["pending"] });
+    if (!open) throw new Error("Nothing asked yet");
+    return open;
+  });
+  expect((await kinds()).at(-1)).toBe("question");
+  await store.answerAsk(ask.id, "Blue");
+  wakeAsk(ask.id);
+  expect(await asked).toBe("The user answered:\nBlue");
+  expect(await agent.call("ask_user", { task: key, ask: ask.id })).toBe("The user answered:\nBlue");
+  expect((await kinds()).at(-1)).toBe("working");
+  await agent.expectRefusals([
+    ["ask_user", { task: key, ask: "x" }, "This session has no such question. Ask it again with question."],
+    ["ask_user", { task: key }, "Pass your question, or the ask a previous call returned."],
+  ]);
+});
