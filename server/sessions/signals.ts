@@ -6,10 +6,11 @@ import { attentionOf, checkedIn } from "../domain/attention.ts";
 import { nowStamp } from "../domain/dates.ts";
 import { isLiveSession } from "../domain/sessions.ts";
 import { oneLine } from "../domain/text.ts";
-import type { Session } from "../domain/types.ts";
+import type { Session, SessionAsk } from "../domain/types.ts";
 import { knownAttention } from "../store/attention.ts";
 import { store } from "../store/facade.ts";
 import { describeToolUse, holdsPermission, toolName, withdrawAsk } from "./asks.ts";
+import { inTurn } from "./in-turn.ts";
 
 /** The program through which each session's agent was last heard. Some name it with every request. */
 const clients = processWide("session-clients", () => new Map<string, string>());
@@ -30,6 +31,8 @@ export async function noteAgentActivity(sessionId: string): Promise<void> {
   let attention = knownAttention(sessionId);
   if (attention === undefined) attention = attentionOf(await store.sessionEvents(sessionId))?.kind;
   if (!attention || attention === "question") return;
+  // Other tools may run beside the one that it asks about.
+  if (attention === "permission" && (await heldAsks(sessionId)).length > 0) return;
   const session = await store.getSession(sessionId);
   if (!session) return;
   await store.addSessionEvent(sessionId, "working", `${AGENT_LABEL[session.agent]} is working again`);
@@ -67,8 +70,11 @@ function noteCodexHooks({ agent }: Session): void {
   if (agent === "codex" && !deviceConfig().codexHooksSeen) updateDevice({ codexHooksSeen: true });
 }
 
-/** Turns what a hook tells into the session's events. */
-export async function recordSignal({ sessionId, hookedId, kind, cli, payload }: HookSignal): Promise<void> {
+/** Turns what a hook tells into the session's events. Codex tells of one stop twice at the same time. */
+export const recordSignal = (signal: HookSignal): Promise<void> =>
+  inTurn("signals", signal.sessionId, () => record(signal));
+
+async function record({ sessionId, hookedId, kind, cli, payload }: HookSignal): Promise<void> {
   const session = await hookSession(sessionId, hookedId, cli);
   if (!session) return;
   if (SHOW_CODEX_HOOKS.includes(kind)) noteCodexHooks(session);
@@ -87,12 +93,14 @@ export async function recordSignal({ sessionId, hookedId, kind, cli, payload }: 
     case "failure": {
       const code = payload.error_type ?? payload.error;
       const issue = issueEvent(session.agent, sessionIssue(code, payload.message ?? payload.error_details));
+      if (attentionOf(await store.sessionEvents(sessionId))?.kind === issue.kind) return;
       return store.addSessionEvent(sessionId, issue.kind, issue.text);
     }
     default: {
       const notice = kind === "notify" ? noticeOf(payload, agent) : waits(agent);
+      if (!notice) return noteAgentActivity(sessionId);
       // Claude Code tells of one permission twice.
-      if (notice && !attentionOf(await store.sessionEvents(sessionId))) {
+      if (!attentionOf(await store.sessionEvents(sessionId))) {
         await store.addSessionEvent(sessionId, ...notice);
       }
     }
@@ -101,10 +109,7 @@ export async function recordSignal({ sessionId, hookedId, kind, cli, payload }: 
 
 type Notice = [kind: string, text: string];
 
-const waits = (agent: string): Notice => [
-  "waiting",
-  `${agent} ended its turn and waits for you in its terminal`,
-];
+const waits = (agent: string): Notice => ["waiting", `${agent} is waiting for you in its terminal`];
 
 function noticeOf({ notification_type: type }: Record<string, unknown>, agent: string): Notice | null {
   switch (type) {
@@ -126,10 +131,16 @@ async function endAnsweredHolds(
   sessionId: string,
   { tool_name: tool, tool_input: input }: HookSignal["payload"],
 ) {
-  if (!holdsPermission(sessionId) || typeof tool !== "string") return;
+  if (typeof tool !== "string") return;
   const text = describeToolUse(toolName(tool), input);
+  for (const ask of await heldAsks(sessionId)) if (ask.text === text) await withdrawAsk(ask.id);
+}
+
+/** The permissions for which the session's agent waits here. */
+async function heldAsks(sessionId: string): Promise<SessionAsk[]> {
+  if (!holdsPermission(sessionId)) return [];
   const asks = await store.listAsks({ sessionIds: [sessionId], status: ["pending"] });
-  for (const ask of asks) if (ask.kind === "permission" && ask.text === text) await withdrawAsk(ask.id);
+  return asks.filter(({ kind }) => kind === "permission");
 }
 
 /** A Codex session waits for a permission that the user gives in its terminal. */
@@ -139,9 +150,14 @@ export async function notePermissionAsked(session: Session, use: string): Promis
 }
 
 /** The agent's program has ended, or its terminal is gone. What ends is told once; the task stays as it is. */
-export async function noteEnded(sessionId: string, hookedId: string, cli: string | null): Promise<void> {
-  const session = await hookSession(sessionId, hookedId, cli);
-  if (!session) return;
-  await store.updateSession(sessionId, { status: "closed", endedAt: nowStamp() });
-  await store.addSessionEvent(sessionId, "ended", `${AGENT_LABEL[session.agent]} ended`);
-}
+export const noteEnded = (sessionId: string, hookedId: string, cli: string | null): Promise<void> =>
+  inTurn("signals", sessionId, async () => {
+    const session = await hookSession(sessionId, hookedId, cli);
+    if (!session) return;
+    await store.updateSession(sessionId, { status: "closed", endedAt: nowStamp() });
+    await store.addSessionEvent(sessionId, "ended", `${AGENT_LABEL[session.agent]} ended its session`);
+    // Nobody waits for the answers any more, and the session may be resumed.
+    for (const { id } of await store.listAsks({ sessionIds: [sessionId], status: ["pending"] })) {
+      await withdrawAsk(id);
+    }
+  });

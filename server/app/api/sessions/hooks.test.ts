@@ -47,7 +47,6 @@ test("an agent's hooks tell once that it waits, and that it goes on", async () =
   const notice = { notification_type: "permission_prompt" };
   for (const [query, body] of [
     ["kind=prompt", "not even JSON"],
-    ["kind=notify", { notification_type: "quota_auto_resume_fired" }],
     [`kind=notify&cli=${CONVERSATION}`, notice],
     ["kind=notify", notice],
     ["kind=stop", {}],
@@ -56,6 +55,8 @@ test("an agent's hooks tell once that it waits, and that it goes on", async () =
     ["kind=stop", {}],
     ["kind=prompt", {}],
     ["kind=failure", { error: "rate_limit" }],
+    ["kind=failure", { error: "rate_limit" }],
+    ["kind=notify", { notification_type: "quota_auto_resume_fired" }],
     [`kind=stop&cli=${CONVERSATION.replace("0f", "1f")}`, {}],
   ] as const) {
     expect(await call(signal, query, body)).toEqual([204, ""]);
@@ -63,23 +64,26 @@ test("an agent's hooks tell once that it waits, and that it goes on", async () =
   expect(await events()).toEqual([
     ["permission", "Claude Code asks for your permission in its terminal"],
     ["working", "Claude Code is working again"],
-    ["waiting", "Claude Code ended its turn and waits for you in its terminal"],
+    ["waiting", "Claude Code is waiting for you in its terminal"],
     ["working", "Claude Code is working"],
     ["limit", expect.stringContaining("Claude Code stopped at a usage or billing limit.")],
+    ["working", "Claude Code is working again"],
   ]);
   expect(await call(signal, "kind=other")).toEqual([400, ""]);
   expect(await call(signal, "kind=stop", {}, { given: "tn_wrong" })).toEqual([204, ""]);
-  expect(await events()).toHaveLength(5);
+  expect(await events()).toHaveLength(6);
 });
 
 test("a session ends with its agent's program, once, and not when the conversation is cleared", async () => {
   const { id, call, events } = await atWork();
   await call(ended, "", { reason: "clear" });
   expect((await store.getSession(id))?.status).toBe("starting");
-  await call(ended, "", { reason: "prompt_input_exit" });
-  await call(ended, "");
+  const expiresAt = new Date(Date.now() + 60_000).toISOString();
+  const ask = await store.createAsk({ sessionId: id, kind: "question", text: "Which?", expiresAt });
+  await Promise.all([call(ended, "", { reason: "prompt_input_exit" }), call(ended, "")]);
+  expect((await store.getAsk(ask.id))?.status).toBe("withdrawn");
   expect(await store.getSession(id)).toMatchObject({ status: "closed", endedAt: expect.any(String) });
-  expect(await events()).toEqual([["ended", "Claude Code ended"]]);
+  expect(await events()).toEqual([["ended", "Claude Code ended its session"]]);
 });
 
 test("the user allows or refuses here what an agent wants to do, or leaves it to the terminal", async () => {
@@ -115,7 +119,10 @@ test("the user allows or refuses here what an agent wants to do, or leaves it to
   // Answered in the terminal: the tool has run.
   const there = call(permission, "", use);
   await asked();
+  await call(signal, "kind=tool", { tool_name: "Bash", tool_input: { command: "ls" } });
+  expect((await events()).at(-1)?.[0]).toBe("permission");
   await call(signal, "kind=tool", use);
+  expect((await events()).at(-1)?.[0]).toBe("working");
   expect(await there).toEqual([204, ""]);
 
   const stop = new AbortController();
@@ -129,5 +136,11 @@ test("the user allows or refuses here what an agent wants to do, or leaves it to
 test("what Codex asks in its terminal is told of where this computer takes no answers", async () => {
   const { call, events } = await atWork("codex");
   await call(permission, "", { tool_name: "mcp__files__read", tool_input: { path: "/a" } });
-  expect(await events()).toEqual([["permission", "read (files): /a"]]);
+  await call(signal, "kind=tool");
+  await Promise.all([call(signal, "kind=stop"), call(signal, "kind=turn")]);
+  expect(await events()).toEqual([
+    ["permission", "read (files): /a"],
+    ["working", "Codex is working again"],
+    ["waiting", "Codex is waiting for you in its terminal"],
+  ]);
 });

@@ -1,18 +1,16 @@
 import { gunzipSync } from "node:zlib";
-import { isRandomId, isUuid } from "../../../../../device/random-id.ts";
-import { authorizeHook } from "../../../../../sessions/authorize.ts";
+import { addressOf, hookCaller } from "../../../../../sessions/hook-request.ts";
 import { recordUsage } from "../../../../../sessions/telemetry.ts";
 
 const MOST_BYTES = 2_097_152;
 
 /** Takes what an agent exports of its use. It hears of no failure, as it could only try again. */
 export async function POST(request: Request, { params }: { params: Promise<{ id: string }> }) {
-  const cli = new URL(request.url).searchParams.get("cli");
-  if (!isRandomId((await params).id) || (cli !== null && !isUuid(cli)))
-    return new Response(null, { status: 400 });
+  const address = addressOf(request, (await params).id);
+  if (!address) return new Response(null, { status: 400 });
   try {
-    const caller = await authorizeHook(request);
-    if (caller?.kind === "session") await recordUsage(caller.sessionId, await metricsOf(request), cli);
+    const sessionId = await hookCaller(request);
+    if (sessionId) await recordUsage(sessionId, await metricsOf(request), address.cli);
   } catch (failure) {
     if (!isUnreadable(failure)) console.error("[ombrisk] session usage", failure);
   }
