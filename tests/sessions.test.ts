@@ -1,11 +1,13 @@
+import { spawn } from "node:child_process";
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import type { DeviceConfig } from "../server/device/config.ts";
 import { startApp } from "./app.ts";
 
 /** An agent that is started on a task and then does that. */
-async function startAgent(scenario: object[]) {
-  const app = await startApp({ seed: "empty", agents: true });
+async function startAgent(scenario: object[], device: Partial<DeviceConfig> = {}) {
+  const app = await startApp({ seed: "empty", agents: true, device });
   const standIns = join(app.folder, "stand-ins");
   writeFileSync(join(standIns, "scenario.json"), JSON.stringify(scenario));
   const heard = (wanted: string): string[] => {
@@ -51,4 +53,22 @@ test("an agent at work asks, gets its answer and hands the task back", async () 
   await expect.poll(() => heard("ask_user")).toEqual(["The user answered:\nBlue"]);
   await expect.poll(async () => (await state()).waiting).toMatchObject([{ key, outcome: "done" }]);
   await expect.poll(() => heard("finish_task")).toEqual([expect.stringContaining("You can stop here.")]);
+});
+
+test("a permission that an agent stops waiting for is no longer asked here", async () => {
+  const { app } = await startAgent([{ until: "closed" }], { remoteAnswers: true });
+  const standIns = join(app.folder, "stand-ins");
+  const started = () => readFileSync(join(standIns, "started.jsonl"), "utf8");
+  await expect.poll(started).toContain("OMBRISK_TOKEN");
+  const token = /"OMBRISK_TOKEN":"(tns_[\w-]+)"/.exec(started())![1];
+  const [, session] = /session ([0-9a-f]{16})/.exec(started())!;
+  const hook = spawn("curl", [
+    ...["-s", "-H", `Authorization: Bearer ${token}`],
+    ...["-d", '{"tool_name":"Bash","tool_input":{"command":"ls"}}'],
+    `${app.url}/api/sessions/${session}/permission`,
+  ]);
+  const asks = async () => (await (await app.request("/api/state")).json()).asks;
+  await expect.poll(asks).toMatchObject([{ tool: "Bash", text: "Bash: ls", here: true }]);
+  hook.kill("SIGKILL");
+  await expect.poll(asks).toEqual([]);
 });
