@@ -135,6 +135,7 @@ test("a project's choice of servers leaves an agent with those and the planner",
     return Object.keys(mcpServers);
   };
   expect(await claude()).toEqual(["ombrisk", "tavrenly"]);
+  await computer.start("claude");
   setProjectServers(id, ["docs"]);
   expect(await claude()).toEqual(["docs", "tavrenly"]);
   const { args } = await computer.start("claude", 2);
