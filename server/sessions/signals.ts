@@ -66,7 +66,7 @@ export async function hookSession(
 /** Codex asks its user once whether these hooks may run: from the first call on, nobody needs to be told. */
 const SHOW_CODEX_HOOKS: readonly HookKind[] = ["start", "prompt", "tool", "stop"];
 
-function noteCodexHooks({ agent }: Session): void {
+export function noteCodexHooks({ agent }: Session): void {
   if (agent === "codex" && !deviceConfig().codexHooksSeen) updateDevice({ codexHooksSeen: true });
 }
 
@@ -144,10 +144,8 @@ async function heldAsks(sessionId: string): Promise<SessionAsk[]> {
 }
 
 /** A Codex session waits for a permission that the user gives in its terminal. */
-export async function notePermissionAsked(session: Session, use: string): Promise<void> {
-  noteCodexHooks(session);
-  await store.addSessionEvent(session.id, "permission", use);
-}
+export const notePermissionAsked = ({ id }: Session, use: string): Promise<void> =>
+  store.addSessionEvent(id, "permission", use);
 
 /** The agent's program has ended, or its terminal is gone. What ends is told once; the task stays as it is. */
 export const noteEnded = (sessionId: string, hookedId: string, cli: string | null): Promise<void> =>

@@ -8,7 +8,7 @@ import {
   toolName,
 } from "../../../../../sessions/asks.ts";
 import { addressOf, bodyOf, hookCaller, nothing } from "../../../../../sessions/hook-request.ts";
-import { hookSession, notePermissionAsked } from "../../../../../sessions/signals.ts";
+import { hookSession, noteCodexHooks, notePermissionAsked } from "../../../../../sessions/signals.ts";
 import { store } from "../../../../../store/facade.ts";
 
 /** The agent gives up a little later than this. */
@@ -22,6 +22,7 @@ export async function POST(request: Request, { params }: { params: Promise<{ id:
   const { tool_name: tool, tool_input: input } = (await bodyOf(request, 262_144)) ?? {};
   const session = typeof tool === "string" && (await hookSession(sessionId, address.hookedId, address.cli));
   if (!session) return nothing();
+  noteCodexHooks(session);
   const name = toolName(tool);
   const use = describeToolUse(name, input);
   if (!deviceConfig().remoteAnswers) {
