@@ -33,6 +33,14 @@ export async function withdrawAsk(askId: string): Promise<void> {
   wakeAsk(askId);
 }
 
+/** Leaves permissions to the agents' terminals for which calls to an earlier server waited: they ended with it. */
+export async function withdrawLostHolds(sessionIds: string[]): Promise<void> {
+  for (const { id, kind, askedAt } of await store.listAsks({ sessionIds, status: ["pending"] })) {
+    const isOlder = Date.parse(askedAt) < performance.timeOrigin;
+    if (kind === "permission" && isOlder && !askWaiters.has(id)) await withdrawAsk(id);
+  }
+}
+
 export async function openAsk(
   session: Session,
   kind: SessionAsk["kind"],

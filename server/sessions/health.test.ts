@@ -118,3 +118,15 @@ test("a transcript that may be another session's says nothing", async () => {
   transcript(other, later.opening, [[70, { type: "task_complete" }]]);
   expect(await found(later.id, 80)).toEqual([]);
 });
+
+test("permissions that an earlier server held are left to the terminal, and questions stay", async () => {
+  const { id: sessionId } = await newSession({ agent: "claude" });
+  const ask = (kind: "permission" | "question") =>
+    store.createAsk({ sessionId, kind, text: "Which?", expiresAt: isoAfter(600) });
+  const asks = [await ask("permission"), await ask("question")];
+  vi.setSystemTime(performance.timeOrigin + 1000);
+  asks.push(await ask("permission"));
+  await checkSessions();
+  const found = await Promise.all(asks.map(({ id }) => store.getAsk(id)));
+  expect(found.map((one) => one?.status)).toEqual(["withdrawn", "pending", "pending"]);
+});

@@ -7,6 +7,7 @@ import { parseLocal } from "../domain/dates.ts";
 import { isLiveSession, LIVE_STATUSES } from "../domain/sessions.ts";
 import type { Session, SessionEvent } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
+import { withdrawLostHolds } from "./asks.ts";
 import { type Found, findCodexTurns, type Observation } from "./codex-turns.ts";
 
 const QUIET_MS = 90_000;
@@ -25,7 +26,9 @@ export async function checkSessions(): Promise<void> {
   const live = await store.listSessions({ status: LIVE_STATUSES });
   const sessions = live.filter(({ surface, deviceId }) => surface !== "cloud" && runsHere(deviceId));
   if (sessions.length === 0) return;
-  const events = await store.sessionEventsFor(sessions.map(({ id }) => id));
+  const ids = sessions.map(({ id }) => id);
+  await withdrawLostHolds(ids);
+  const events = await store.sessionEventsFor(ids);
   const startOf = (session: Session) => startedAt(session, events[session.id] ?? []);
   const inCodex = sessions.filter(({ agent, surface }) => agent === "codex" && surface === "terminal");
   const found =
