@@ -92,11 +92,11 @@ async function untrackedIn(folder: string, root: string): Promise<Map<string, [n
 
 /** What changed in the session's folder since its start, or null when nobody can tell. */
 export async function takeDiff(sessionId: string): Promise<SessionDiff | null> {
-  const base = readBase(sessionId) as Baseline | Skipped | null;
-  if (typeof base?.folder !== "string") return null;
-  if ("skipped" in base) return { ...NOTHING, skipped: base.skipped };
-  if (!safeStat(base.folder)) return null;
   try {
+    const base = readBase(sessionId) as Baseline | Skipped | null;
+    if (typeof base?.folder !== "string") return null;
+    if ("skipped" in base) return { ...NOTHING, skipped: base.skipped };
+    if (!safeStat(base.folder)) return null;
     return await diffSince(base);
   } catch (failure) {
     if (isProgramMissing(failure)) return { ...NOTHING, skipped: "git" };

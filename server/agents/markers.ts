@@ -5,7 +5,7 @@ import { isDeepStrictEqual } from "node:util";
 import { usesCloud } from "../cloud/connection.ts";
 import { folderProblem, keyOf, realFolder, safeStat, subfolders, withinReach } from "../device/folders.ts";
 import { MODE } from "../device/mode.ts";
-import { removeLeftovers, replaceFile } from "../device/protected-files.ts";
+import { readIfThere, removeLeftovers, replaceFile } from "../device/protected-files.ts";
 import { isUuid } from "../device/random-id.ts";
 import { cut } from "../domain/text.ts";
 import type { Area, Project } from "../domain/types.ts";
@@ -64,7 +64,7 @@ export function writeMarker(folder: string, kind: "project" | "area", record: Na
   const path = join(folder, MARKER);
   const unfinished = `${path}.tavrenly-${process.pid}-${Date.now()}`;
   try {
-    const old = textOf(path);
+    const old = readIfThere(path) ?? "";
     if (old.length > LONGEST) return /* translated */ "tavrenly.md there is too big to be Tavrenly's";
     const current = markerIn(old);
     const marker = { project: null, area: null, ...current, [kind]: markable(record) };
@@ -75,16 +75,6 @@ export function writeMarker(folder: string, kind: "project" | "area", record: Na
   } catch (failure) {
     removeLeftovers([unfinished]);
     return (failure as Error).message;
-  }
-}
-
-/** Only a file that isn't there is empty: one that can't be read now would be lost. */
-function textOf(path: string): string {
-  try {
-    return readFileSync(path, "utf8");
-  } catch (failure) {
-    if ((failure as NodeJS.ErrnoException).code === "ENOENT") return "";
-    throw failure;
   }
 }
 

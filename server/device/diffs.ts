@@ -1,8 +1,8 @@
-import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { readJson, recordOf } from "../domain/json.ts";
 import { dataDir } from "./data-dir.ts";
-import { removeLeftovers } from "./protected-files.ts";
+import { readIfThere, removeLeftovers } from "./protected-files.ts";
 import { isRandomId, randomId } from "./random-id.ts";
 
 const baseFile = (sessionId: string) => join(dataDir(), "diffs", `${sessionId}.base.json`);
@@ -15,12 +15,7 @@ export const readBase = (sessionId: string) => recordOf(readJson(textOf(sessionI
 export const readPatch = (patchId: string) => textOf(patchId, patchFile);
 
 function textOf(id: string, file: (id: string) => string): string | null {
-  if (!isRandomId(id)) return null;
-  try {
-    return readFileSync(file(id), "utf8");
-  } catch {
-    return null;
-  }
+  return isRandomId(id) ? readIfThere(file(id)) : null;
 }
 
 export function writeBase(sessionId: string, base: object): void {

@@ -21,7 +21,7 @@ import {
 
 vi.mock("node:fs", async (original) => {
   const fs = await original<typeof import("node:fs")>();
-  return { ...fs, renameSync: vi.fn(fs.renameSync) };
+  return { ...fs, readFileSync: vi.fn(fs.readFileSync), renameSync: vi.fn(fs.renameSync) };
 });
 
 const KEY = Buffer.alloc(32, 7).toString("base64");
@@ -115,12 +115,15 @@ test("a file that another program holds doesn't keep the others from going", () 
   expect(log).toHaveBeenCalledOnce();
 });
 
-test("a file that a virus scanner looks at is replaced a moment later", () => {
+test("a file that a virus scanner looks at is read and replaced a moment later", () => {
   const path = newFile();
   writeSecureJson(path, value);
-  vi.mocked(renameSync).mockImplementationOnce(() => {
-    throw Object.assign(new Error("operation not permitted"), { code: "EPERM" });
-  });
+  const refuse = (code: string) => () => {
+    throw Object.assign(new Error("held"), { code });
+  };
+  vi.mocked(readFileSync).mockImplementationOnce(refuse("EBUSY"));
+  expect(readSecureJson(path)).toEqual(value);
+  vi.mocked(renameSync).mockImplementationOnce(refuse("EPERM"));
   writeSecureJson(path, { new: true });
   expect(readSecureJson(path)).toEqual({ new: true });
   expect(namesBeside(path)).toEqual(["device.json"]);

@@ -18,7 +18,7 @@ export const encryptedAtRest = (): boolean => dataKey() !== null;
 
 /** The value kept in the file; null when there is none, or one that had to be set aside under another name. */
 export function readSecureJson(path: string): unknown {
-  const text = readText(path);
+  const text = readIfThere(path);
   if (text === null) return null;
   const key = dataKey();
   if (!text.startsWith(PREFIX)) {
@@ -72,24 +72,30 @@ export function removeLeftovers(paths: string[]): void {
 const HELD = ["EPERM", "EACCES", "EBUSY"];
 const pause = new Int32Array(new SharedArrayBuffer(4));
 
-/** Windows refuses while another program, mostly a virus scanner, looks at either file: it is soon done. */
-export function replaceFile(newFile: string, path: string): void {
+/** Windows refuses while another program, mostly a virus scanner, holds a file: it is soon done. */
+function onceFree<T>(work: () => T): T {
   for (let wait = 1; wait < 500; wait *= 2) {
     try {
-      renameSync(newFile, path);
-      return;
+      return work();
     } catch (error) {
       if (!HELD.includes((error as NodeJS.ErrnoException).code ?? "")) throw error;
       Atomics.wait(pause, 0, 0, wait);
     }
   }
-  renameSync(newFile, path);
+  return work();
 }
 
-/** A file that is there but can't be read now must not count as missing: the next write would replace it. */
-function readText(path: string): string | null {
+export function replaceFile(newFile: string, path: string): void {
+  onceFree(() => renameSync(newFile, path));
+}
+
+/**
+ * The file's text, or null when there is no such file. One that is there but can't be read now must not count as
+ * missing: the next write would replace it.
+ */
+export function readIfThere(path: string): string | null {
   try {
-    return readFileSync(path, "utf8");
+    return onceFree(() => readFileSync(path, "utf8"));
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
     throw error;
