@@ -1,5 +1,6 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { alreadyRuns, PORT_BY_HAND, startedByHand } from "./unlock.ts";
 
 /**
  * The server process: `node server/main.ts`, with `--dev` for pages that reload as their source changes.
@@ -18,13 +19,15 @@ const server = createServer(async (request, response) => {
   if (host === "127.0.0.1") delete request.headers["accept-encoding"];
   handle(request, response);
 });
-server.once("error", (error: NodeJS.ErrnoException) => {
-  if (error.code !== "EADDRINUSE") throw error;
-  console.error(`Another program answers on port ${process.env.PORT}. Set PORT to a free one.`);
+server.once("error", async (error: NodeJS.ErrnoException) => {
+  if (error.code === "EADDRINUSE" && (await alreadyRuns())) process.exit(0);
+  const why = { EADDRINUSE: "Another program answers on", EACCES: "The system keeps" }[error.code ?? ""];
+  if (!why) throw error;
+  console.error(`${why} port ${process.env.PORT}. Set PORT to a free one.`);
   process.exit(1);
 });
 
-process.env.PORT ||= "4320";
+process.env.PORT ||= PORT_BY_HAND;
 await new Promise<void>((listening) => server.listen(Number(process.env.PORT), host, listening));
 // The agents that this server starts read its address from here; PORT=0 takes any free port.
 const { port } = server.address() as AddressInfo;
@@ -34,6 +37,7 @@ const app = next({ dev, dir: import.meta.dirname, hostname: host, port, httpServ
 const handle = app.getRequestHandler();
 const prepared = app.prepare();
 await prepared;
-console.log(`Tavrenly listens on http://${host}:${port}`);
+// By hand, the address that unlocks a browser has been printed: another one would lead to a refusal.
+if (!startedByHand()) console.log(`Tavrenly listens on http://${host}:${port}`);
 
 for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => process.exit(0));

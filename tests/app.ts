@@ -205,7 +205,7 @@ async function addressOf(server: ChildProcess): Promise<string> {
   const printed: string[] = [];
   for await (const line of createInterface(server.stdout!)) {
     printed.push(line);
-    const address = /listens on (http\S+)/.exec(line)?.[1];
+    const address = /(?:open|listens on) (http:\/\/[^/\s]+)/.exec(line)?.[1];
     if (!address) continue;
     server.stdout!.resume();
     return address;

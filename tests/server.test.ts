@@ -65,7 +65,7 @@ test("a server ends with the process that started it, however that one ends", as
     env: { ...process.env, PORT: "0", OMBRISK_DB: join(folder, "ombrisk.db"), OMBRISK_EXIT_WITH_PARENT: "1" },
   });
   for await (const text of parent.stdout) {
-    if (String(text).includes("listens on")) parent.kill("SIGKILL");
+    if (String(text).includes("/unlock")) parent.kill("SIGKILL");
   }
   // The server writes to the same output, which ends with the last process that holds it.
   expect(parent.signalCode).toBe("SIGKILL");

@@ -1,4 +1,4 @@
-import { mkdtempSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -80,6 +80,11 @@ test("a server started by hand keeps its key in a file, and one address gives it
   writeFileSync(file, "too short");
   expect(isUiKey(key)).toBe(false);
   expect(isUiKey("too short")).toBe(false);
+
+  rmSync(file);
+  mkdirSync(file);
+  expect(() => uiKey(), "there, but not to be read now").toThrow();
+  expect(statSync(file).isDirectory()).toBe(true);
 });
 
 const signedIn: WebSession = {

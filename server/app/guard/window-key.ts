@@ -1,7 +1,8 @@
-import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { createHash, createHmac, randomBytes, timingSafeEqual } from "node:crypto";
+import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { dataDir } from "../../device/data-dir.ts";
+import { readIfThere } from "../../device/protected-files.ts";
 
 /** The cookie of the planner's own window and the header of the desktop process: both carry the window key. */
 export const UI_COOKIE = "tn_ui";
@@ -25,12 +26,8 @@ export function uiKey(): string {
 const keyFile = () => join(dataDir(), "ui-key");
 
 function keyInFile(): string | null {
-  try {
-    const key = readFileSync(keyFile(), "utf8").trim();
-    return key.length >= SHORTEST_KEY ? key : null;
-  } catch {
-    return null;
-  }
+  const key = readIfThere(keyFile())?.trim() ?? "";
+  return key.length >= SHORTEST_KEY ? key : null;
 }
 
 function newKeyFile(): string {
@@ -48,6 +45,9 @@ const digest = (text: string) => createHash("sha256").update(text).digest();
 export function isUiKey(presented: string | null | undefined): boolean {
   return !!presented && timingSafeEqual(digest(presented), digest(uiKey()));
 }
+
+/** Shows who knows the window key that this server knows it too, without telling the key. */
+export const proofFor = (nonce: string) => createHmac("sha256", uiKey()).update(nonce).digest("hex");
 
 /** The key that a request carries. A cookie is looked at first and decides alone, even when it is wrong. */
 export function presentedKey(headers: Headers): string | null {

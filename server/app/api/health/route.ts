@@ -1,6 +1,5 @@
-import { createHmac } from "node:crypto";
 import { MODE } from "../../../device/mode.ts";
-import { uiKey } from "../../guard/window-key.ts";
+import { proofFor } from "../../guard/window-key.ts";
 
 /**
  * Answers that the server runs. With a nonce in `proof` it also shows that it knows the window key, so that the
@@ -10,5 +9,5 @@ export function GET(request: Request) {
   const nonce = new URL(request.url).searchParams.get("proof");
   // Anybody may ask the hosted service, which has no window key and must not make one for them.
   if (nonce === null || MODE === "web") return Response.json({ ok: true });
-  return Response.json({ ok: true, proof: createHmac("sha256", uiKey()).update(nonce).digest("hex") });
+  return Response.json({ ok: true, proof: proofFor(nonce) });
 }
