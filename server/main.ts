@@ -21,9 +21,10 @@ const server = createServer(async (request, response) => {
 });
 server.once("error", async (error: NodeJS.ErrnoException) => {
   if (error.code === "EADDRINUSE" && (await alreadyRuns())) process.exit(0);
-  const why = { EADDRINUSE: "Another program answers on", EACCES: "The system keeps" }[error.code ?? ""];
-  if (!why) throw error;
-  console.error(`${why} port ${process.env.PORT}. Set PORT to a free one.`);
+  if (error.code === "EADDRINUSE") console.error(`Another program answers on port ${process.env.PORT}.`);
+  else if (error.code === "EACCES") console.error(`The system keeps port ${process.env.PORT} for itself.`);
+  else throw error;
+  console.error("Set PORT to a free one.");
   process.exit(1);
 });
 

@@ -39,7 +39,8 @@ function builtSources() {
 }
 
 function sourcesDigest() {
-  const digest = createHash("sha256");
+  // On Windows the built pages find the database driver by its full path.
+  const digest = createHash("sha256").update(root);
   const files = globSync(["{server,ui}/**/*", "package*.json", "tsconfig.json"], {
     cwd: root,
     withFileTypes: true,

@@ -1,22 +1,25 @@
 // Every npm script comes in here. It may run on any Node from 20 with nothing installed, so it is plain
 // JavaScript without packages: it installs what is missing and goes on with the Node the project brings.
 import { spawn, spawnSync } from "node:child_process";
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from "node:fs";
 import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const windows = process.platform === "win32";
-const ownNode = join(root, "node_modules/node/bin", windows ? "node.exe" : "node");
+const packages = join(root, "node_modules");
+const ownNode = join(packages, "node/bin", windows ? "node.exe" : "node");
+const inUse = join(root, ".in-use");
 const [command, ...args] = process.argv.slice(2);
 
 // npm's shell ends without handing a stop signal on, and then nobody is left who could stop this program.
 if (process.env.npm_lifecycle_event) {
   const shell = process.ppid;
-  setInterval(() => process.ppid === shell || process.kill(process.pid, "SIGTERM"), 500).unref();
+  setInterval(() => isParent(shell) || process.kill(process.pid, "SIGTERM"), 500).unref();
 }
 
 if (!installed()) install();
+else if (existsSync(inUse)) removeOldPrograms();
 if (process.versions.node === projectNodeVersion()) {
   const tool = await import(`./${command}.ts`);
   await tool.default(args);
@@ -28,13 +31,23 @@ if (process.versions.node === projectNodeVersion()) {
   child.on("exit", (code) => process.exit(code ?? 1));
 }
 
+/** A process that lost its parent gets another one; on Windows it keeps the number of the one that is gone. */
+function isParent(pid) {
+  if (process.ppid !== pid) return false;
+  try {
+    return process.kill(pid, 0);
+  } catch (error) {
+    return error.code !== "ESRCH";
+  }
+}
+
 function projectNodeVersion() {
-  return JSON.parse(readFileSync(join(root, "node_modules/node/package.json"), "utf8")).version;
+  return JSON.parse(readFileSync(join(packages, "node/package.json"), "utf8")).version;
 }
 
 /** npm keeps its own record of what lies in `node_modules`: it must hold every package of the lock file. */
 function installed() {
-  const record = join(root, "node_modules/.package-lock.json");
+  const record = join(packages, ".package-lock.json");
   if (!existsSync(record) || !existsSync(ownNode)) return false;
   const wanted = packagesOf(join(root, "package-lock.json"));
   const present = packagesOf(record);
@@ -49,15 +62,42 @@ function packagesOf(lockFile) {
 
 function install() {
   console.log("Installing packages. This takes a minute the first time.");
+  setProgramsAside();
   // Older versions of npm would compile the database driver, which ships its binaries: only the package
   // that brings Node runs its install script.
   npm("ci", "--ignore-scripts", "--no-audit", "--no-fund", "--loglevel=error");
   npm("rebuild", "node", "--loglevel=error");
+  removeOldPrograms();
 }
 
+/**
+ * npm first deletes what was installed, but Windows deletes no program that is in use: a planner that is still open
+ * runs on this Node, and mostly this process does too. It does let them be moved.
+ */
+function setProgramsAside() {
+  if (!existsSync(packages)) return;
+  mkdirSync(inUse, { recursive: true });
+  const programs = readdirSync(packages, { recursive: true }).filter((path) =>
+    /\.(exe|dll|node)$/.test(path),
+  );
+  for (const [at, path] of programs.entries()) {
+    renameSync(join(packages, path), join(inUse, `${Date.now()}-${at}`));
+  }
+}
+
+function removeOldPrograms() {
+  try {
+    rmSync(inUse, { recursive: true, force: true });
+  } catch {
+    // Some still run. A later start removes them.
+  }
+}
+
+/** npm runs on the Node it was started with: the one that runs this may just have been moved. */
 function npm(...args) {
-  const { status, error } = process.env.npm_execpath
-    ? spawnSync(process.execPath, [process.env.npm_execpath, ...args], { cwd: root, stdio: "inherit" })
+  const { npm_execpath: program, npm_node_execpath: node = process.execPath } = process.env;
+  const { status, error } = program
+    ? spawnSync(node, [program, ...args], { cwd: root, stdio: "inherit" })
     : spawnSync("npm", args, { cwd: root, stdio: "inherit", shell: windows });
   if (error) throw error;
   if (status !== 0) process.exit(status ?? 1);
