@@ -4,9 +4,15 @@ import { guardWeb } from "./app/guard/web.ts";
 import { readWebSession } from "./cloud/connection.ts";
 import { MODE } from "./device/mode.ts";
 
+/** The framework cuts off what is longer, and then nothing could read it. */
+const MOST_BYTES = 10 * 2 ** 20;
+
 export async function proxy(request: NextRequest) {
   const verdict = MODE === "web" ? await guardWeb(request, readWebSession) : guardDesktop(request);
   if ("answer" in verdict) return verdict.answer;
+  if (Number(request.headers.get("content-length")) > MOST_BYTES) {
+    return NextResponse.json({ error: "That is too long to be saved." }, { status: 413 });
+  }
   const response = NextResponse.next({ request: { headers: verdict.pass.request } });
   for (const [name, value] of verdict.pass.response) response.headers.set(name, value);
   for (const cookie of verdict.pass.cookies) response.cookies.set(cookie);

@@ -40,6 +40,12 @@ test("a request reaches the guard with its host and path as they were sent", asy
   expect(manifest.headers.has("content-security-policy")).toBe(false);
 });
 
+test("a text that is too long to arrive whole is refused as such", async () => {
+  const app = await startApp({ seed: "empty" });
+  const task = { title: "Task", description: "x".repeat(11_000_000) };
+  await expect(app.actions.createTaskAction(task)).rejects.toThrow("too long");
+});
+
 test("the server proves that it knows the window key, which a hosted one doesn't have", async () => {
   const key = "0123456789abcdef0123456789abcdef";
   const [own, hosted] = await Promise.all([

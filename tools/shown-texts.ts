@@ -1,4 +1,4 @@
-import { join } from "node:path";
+import { posix } from "node:path";
 import { parseSync, visitorKeys } from "oxc-parser";
 
 // Finds the English texts that a person gets to see. Each needs a Polish entry. They are
@@ -60,7 +60,7 @@ function readModule(file: string, source: string): Module {
       for (const { id, init } of declaration.declarations) if (init) module.constants.set(id.name, init);
     }
     if (statement.type === "ImportDeclaration" && statement.source.value.startsWith(".")) {
-      const from = join(file, "..", statement.source.value);
+      const from = posix.join(file, "..", statement.source.value);
       for (const { local, imported } of statement.specifiers) {
         if (imported) module.imports.set(local.name, { file: from, name: imported.name });
       }
