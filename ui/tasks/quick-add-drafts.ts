@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useState } from "react";
 import type { AddDefaults } from "../shell/events.ts";
-import { isPageCovered } from "../shell/layers.ts";
+import { isPageCovered, isWriting } from "../shell/layers.ts";
 import { type Draft, isBegun, newDraft } from "./quick-add-values.ts";
 
 const KEY = "tavrenly:quick-add";
@@ -42,7 +42,7 @@ export function useDrafts() {
       timer = setTimeout(comeBack, PAUSE);
     };
     const comeBack = () => (isPageCovered() ? later() : setDrafts(nextFailed));
-    if (document.activeElement?.matches("input, textarea, [contenteditable=true]")) later();
+    if (isWriting(document.activeElement)) later();
     else comeBack();
     window.addEventListener("keydown", later);
     return () => {
