@@ -457,6 +457,29 @@ export type ActionResult = {
   redirect?: string;
 };
 
+/** What somebody else wants to do on this computer, once the user allows it. Its times are milliseconds since 1970. */
+export type ApprovalItem = {
+  id: string;
+  kind: LaunchRequest["kind"] | "folder";
+  /** The task's key; empty for a folder. */
+  key: string;
+  /** The task's title, or what the folder is for. */
+  title: string;
+  /** The agent and where it will run, as one text; empty for a folder. */
+  agent: string;
+  surface: Surface;
+  folder: string;
+  modelSettings: ModelSelection | null;
+  /** Who asks, as a text. */
+  from: string;
+  /** What the agent is asked to change. */
+  changes: string | null;
+  /** What the task needs and the agent doesn't have here. */
+  missing: string[];
+  requestedAt: number;
+  expiresAt: number;
+};
+
 /** What the user may have to look at now. The desktop app and every open page ask for it every few seconds. */
 export type AppState = {
   /** Changes whenever something that the planner shows may have changed. */
@@ -483,16 +506,8 @@ export type AppState = {
     here: boolean;
     expiresAt: number;
   })[];
-  /** What others want to do on this computer, once the user allows it. */
-  approvals: {
-    id: string;
-    kind: LaunchRequest["kind"] | "folder";
-    key: string;
-    title: string;
-    agent: string;
-    from: string;
-    folder?: string;
-  }[];
+  /** The folder only of a request for one. */
+  approvals: (Pick<ApprovalItem, "id" | "kind" | "key" | "title" | "agent" | "from"> & { folder?: string })[];
   requests: (Pick<
     LaunchRequest,
     | "id"
