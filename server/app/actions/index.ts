@@ -1,4 +1,5 @@
 import * as agents from "./agents.ts";
+import * as approvals from "./approvals.ts";
 import * as areas from "./areas.ts";
 import * as data from "./data.ts";
 import * as events from "./events.ts";
@@ -27,5 +28,6 @@ export const plannerActions = {
   ...data,
   ...agents,
   ...folders,
+  ...approvals,
   ...sessions,
 };

@@ -8,6 +8,7 @@ import { oncePerRequest } from "../../device/request.ts";
 import { attentionOf } from "../../domain/attention.ts";
 import { LIVE_STATUSES } from "../../domain/sessions.ts";
 import type { AppState } from "../../domain/types.ts";
+import { approvalItems, pendingApprovals } from "../../sessions/approvals.ts";
 import { askedHere } from "../../sessions/asks.ts";
 import { floatingTaskScope } from "../../sessions/scope.ts";
 import { store } from "../../store/facade.ts";
@@ -31,16 +32,14 @@ const startToken = processWide("start-token", () => randomBytes(4).toString("hex
 /** The sign-in page that the caller is at. A computer used without an account has none. */
 const stepOf = (auth: AuthState | null) => (auth || MODE === "web" ? nextStep(auth) : null);
 
-// As long as no agent can be started from here, nobody asks for this computer's leave or waits on it.
-const approvals: AppState["approvals"] = [];
-
 /** Another text after every change that open pages follow. */
 export const stateVersion = oncePerRequest(async (): Promise<string> => {
   const auth = await authState();
   const step = stepOf(auth);
   if (step) return `${startToken}-${step}`;
   const account = auth?.user.id.slice(0, 8) ?? "local";
-  const approvalsHash = createHash("sha1").update(approvals.map(({ id }) => id).join(","));
+  const held = approvalItems([]).map(({ id }) => id);
+  const approvalsHash = createHash("sha1").update(held.join(","));
   return [startToken, account, await store.stateVersion(), approvalsHash.digest("hex").slice(0, 8)].join("-");
 });
 
@@ -57,7 +56,9 @@ export async function appState(): Promise<AppState> {
     store.listLaunchRequests({ since: new Date(now - HALF_HOUR).toISOString(), limit: 50 }),
   ]);
   const liveIds = live.map(({ id }) => id);
-  const named = new Set([...finished, ...live, ...requests].map(({ taskId }) => taskId));
+  const named = new Set(
+    [...finished, ...live, ...requests, ...pendingApprovals()].map(({ taskId }) => taskId),
+  );
   const [tasks, briefs, events, asks, devices] = await Promise.all([
     named.size > 0 ? store.listTasks() : [],
     store.reportBriefs(finished.map(({ id }) => id)),
@@ -100,7 +101,15 @@ export async function appState(): Promise<AppState> {
       here: here[index]!,
       expiresAt: Date.parse(expiresAt),
     })),
-    approvals,
+    approvals: approvalItems([...byId.values()]).map(({ id, kind, key, title, agent, from, folder }) => ({
+      id,
+      kind,
+      key,
+      title,
+      agent,
+      from,
+      ...(kind === "folder" && { folder }),
+    })),
     requests: requests.map((request) => ({
       id: request.id,
       kind: request.kind,

@@ -1,7 +1,8 @@
 import { isOpenTask, taskCounts, type UsageCounts } from "../../domain/counts.ts";
 import { dateOnly, todayStr } from "../../domain/dates.ts";
 import { taskHref } from "../../domain/tasks.ts";
-import type { Area, Project, Task, TaskStatus } from "../../domain/types.ts";
+import type { ApprovalItem, Area, Project, Task, TaskStatus } from "../../domain/types.ts";
+import { approvalItems } from "../../sessions/approvals.ts";
 import { store } from "../../store/facade.ts";
 
 export type SidebarCounts = { inbox: number; today: number; sessions: number };
@@ -12,6 +13,8 @@ export type ShellData = {
   projects: Project[];
   counts: SidebarCounts;
   usage: UsageCounts;
+  /** What waits for the user's leave on this computer. */
+  approvals: ApprovalItem[];
 };
 
 export async function shellData(): Promise<ShellData> {
@@ -34,6 +37,7 @@ export async function shellData(): Promise<ShellData> {
       sessions: finished.length,
     },
     usage: taskCounts(areas, projects, tasks),
+    approvals: approvalItems(tasks),
   };
 }
 

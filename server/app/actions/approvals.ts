@@ -1,0 +1,23 @@
+import { computerAccessProblem } from "../../cloud/connection.ts";
+import { MODE } from "../../device/mode.ts";
+import type { ActionResult } from "../../domain/types.ts";
+import { approve, deny } from "../../sessions/approvals.ts";
+import { approveFolder, isFolderApproval, refuseFolder } from "../../sessions/folder-requests.ts";
+import { refreshAndAnswer, refuse } from "./guard.ts";
+
+/** Does what waits for the user's leave on this computer: opens a session, or gives a project its folder. */
+export async function approveLaunchAction(approvalId: string): Promise<ActionResult> {
+  const access = await computerAccessProblem();
+  if (access) return refuse(access);
+  if (MODE !== "desktop") return refuse("Only the desktop app starts sessions.");
+  if (isFolderApproval(approvalId)) return refreshAndAnswer(await approveFolder(approvalId));
+  const result = await approve(approvalId);
+  return refreshAndAnswer(
+    result.ok ? { ok: true, message: result.message || "Session started" } : refuse(result.error),
+  );
+}
+
+export async function denyLaunchAction(approvalId: string): Promise<ActionResult> {
+  await (isFolderApproval(approvalId) ? refuseFolder(approvalId) : deny(approvalId));
+  return refreshAndAnswer();
+}

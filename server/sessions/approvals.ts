@@ -1,0 +1,239 @@
+import { isDeepStrictEqual } from "node:util";
+import { toolsHere } from "../agents/this-device.ts";
+import { processWide } from "../device/process-wide.ts";
+import { AGENT_LABEL, agentOf, SURFACE_LABEL } from "../domain/agents.ts";
+import { missingFrom } from "../domain/needs.ts";
+import { cut } from "../domain/text.ts";
+import type { Agent, ApprovalItem, Session, Surface, Task } from "../domain/types.ts";
+import { store } from "../store/facade.ts";
+import { pendingFolderApprovals } from "./folder-requests.ts";
+import {
+  type FromElsewhere,
+  type Held,
+  heldFor,
+  isOver,
+  pendingIn,
+  REQUESTER_TEXT,
+  type Requester,
+  take,
+} from "./held.ts";
+import { type LaunchResult, type LaunchSnapshot, startSession } from "./launch.ts";
+import { requestChanges } from "./lifecycle.ts";
+import { plannedFolder, plannedSurface } from "./place.ts";
+import { resumeSession } from "./resume.ts";
+
+const TEN_MINUTES = 10 * 60_000;
+
+type Asked =
+  | { kind: "start" }
+  | { kind: "changes"; sessionId: string; text: string }
+  | { kind: "resume"; sessionId: string; to: "desktop" | null };
+
+/** A session that waits for the user's leave, with the task as it was when somebody asked. */
+export type Approval = Held &
+  LaunchSnapshot &
+  Asked & {
+    taskId: number;
+    /** What the task needs and the agent doesn't have here. */
+    missing: string[];
+  };
+
+const approvals = processWide("approvals", () => new Map<string, Approval>());
+
+function hold(approval: Approval): Approval {
+  approvals.set(approval.id, approval);
+  return approval;
+}
+
+const taskPart = ({ id, key, modelSettings }: Task) => ({ taskId: id, key, modelSettings });
+
+type StartWanted = {
+  agent?: Agent | null;
+  surface?: Surface | null;
+  from: Requester;
+  request?: FromElsewhere;
+};
+
+/** Asks the user to let an agent start on the task; null when it can't run here. */
+export async function askToStart(task: Task, wanted: StartWanted): Promise<Approval | null> {
+  const { from, request } = wanted;
+  const project = task.projectId ? await store.getProject(task.projectId) : null;
+  const agent = wanted.agent ?? agentOf(task, project?.agent);
+  const folder = plannedFolder(task);
+  if (!agent || !folder) return null;
+  const asked = pendingApprovals().find(
+    (earlier) =>
+      earlier.kind === "start" &&
+      earlier.taskId === task.id &&
+      earlier.from === from &&
+      earlier.requestId === (request?.requestId ?? null),
+  );
+  if (asked) return asked;
+  const surface = wanted.surface ?? plannedSurface(task, agent);
+  const looksForTools = task.needs.length > 0 && surface !== "cloud";
+  return hold({
+    ...heldFor(TEN_MINUTES, from, request),
+    ...taskPart(task),
+    kind: "start",
+    agent,
+    folder,
+    surface,
+    missing: looksForTools ? missingFrom(task.needs, toolsHere(agent, folder)) : [],
+  });
+}
+
+/** Asks the user to let a session that was handed back go on with the changes; null when it can't run here. */
+export async function askForChanges(
+  session: Session,
+  task: Task,
+  text: string,
+  request?: FromElsewhere,
+): Promise<Approval | null> {
+  const folder = plannedFolder(task);
+  if (!folder) return null;
+  for (const earlier of [...approvals.values()]) {
+    if (earlier.kind !== "changes" || earlier.sessionId !== session.id) continue;
+    approvals.delete(earlier.id);
+    await settle(earlier, "failed", { note: "A newer request for the same session replaced it" });
+  }
+  return hold({
+    ...heldFor(TEN_MINUTES, request ? "elsewhere" : "agent", request),
+    ...taskPart(task),
+    kind: "changes",
+    sessionId: session.id,
+    text,
+    agent: session.agent,
+    folder,
+    surface: "terminal",
+    missing: [],
+  });
+}
+
+/** Asks the user to let a session go on here, where it ran or in the agent's desktop app. */
+export function askToResume(
+  session: Session,
+  task: Task,
+  to: "desktop" | null,
+  request: FromElsewhere,
+): Approval | null {
+  const folder = plannedFolder(task);
+  if (!folder) return null;
+  return hold({
+    ...heldFor(TEN_MINUTES, "elsewhere", request),
+    ...taskPart(task),
+    kind: "resume",
+    sessionId: session.id,
+    to,
+    agent: session.agent,
+    folder,
+    surface: to ?? session.surface,
+    missing: [],
+  });
+}
+
+export const pendingApprovals = (): Approval[] => pendingIn(approvals);
+
+/** All that waits for the user's leave, oldest first. `tasks` holds those whose titles are shown. */
+export function approvalItems(tasks: readonly Task[]): ApprovalItem[] {
+  const sessions = pendingApprovals().map((approval): ApprovalItem => {
+    const { id, kind, key, agent, surface, folder, modelSettings, missing, requestedAt, expiresAt } =
+      approval;
+    return {
+      id,
+      kind,
+      key,
+      title: tasks.find((task) => task.id === approval.taskId)?.title ?? "",
+      agent: `${AGENT_LABEL[agent]} · ${SURFACE_LABEL[surface]}`,
+      surface,
+      folder,
+      modelSettings,
+      from: fromText(approval),
+      changes: kind === "changes" ? approval.text : null,
+      missing,
+      requestedAt,
+      expiresAt,
+    };
+  });
+  const folders = pendingFolderApprovals().map(
+    ({ id, name, from, folder, requestedAt, expiresAt }): ApprovalItem => ({
+      id,
+      kind: "folder",
+      key: "",
+      title: name,
+      agent: "",
+      surface: "terminal",
+      folder,
+      modelSettings: null,
+      from: REQUESTER_TEXT[from],
+      changes: null,
+      missing: [],
+      requestedAt,
+      expiresAt,
+    }),
+  );
+  return [...sessions, ...folders].sort((one, other) => one.requestedAt - other.requestedAt);
+}
+
+function fromText(approval: Approval): string {
+  const requester = REQUESTER_TEXT[approval.from];
+  if (approval.kind === "start") return requester;
+  if (approval.kind === "resume") return /* translated */ `${requester}, resuming its session`;
+  const { text } = approval;
+  const brief = text.length > 200 ? `${cut(text, 200).trimEnd()}…` : text;
+  return /* translated */ `${requester}, sending the session back with changes: “${brief}”`;
+}
+
+/** Does what was asked for, as the user allowed. */
+export async function approve(id: string): Promise<LaunchResult> {
+  const approval = take(approvals, id);
+  if (!approval || isOver(approval)) {
+    return { ok: false, error: "That request expired. Ask for the session again." };
+  }
+  const result = await carryOut(approval).catch(
+    (failure: Error): LaunchResult => ({ ok: false, error: failure.message }),
+  );
+  if (result.ok) await settle(approval, "launched", { sessionId: result.session.id });
+  else await settle(approval, "failed", { note: result.error });
+  return result;
+}
+
+export async function deny(id: string): Promise<void> {
+  const approval = take(approvals, id);
+  if (approval) await settle(approval, "denied", { note: "Refused on the computer" });
+}
+
+const GONE = "That session is gone.";
+const AGAIN = { changes: "Ask for the changes again.", resume: "Ask to resume it again." };
+
+async function carryOut(approval: Approval): Promise<LaunchResult> {
+  const { taskId, key, agent, folder, surface, modelSettings } = approval;
+  if (approval.kind === "start") {
+    const expect = { key, agent, folder, surface, modelSettings };
+    return startSession(taskId, { agent, surface, reason: "approved", expect });
+  }
+  const again = AGAIN[approval.kind];
+  const task = await store.getTask(taskId);
+  const isSame =
+    task?.key === key &&
+    plannedFolder(task) === folder &&
+    isDeepStrictEqual(task.modelSettings, modelSettings);
+  if (!isSame) {
+    return {
+      ok: false,
+      error: `${key} changed after you saw the request (its task, folder or model settings). ${again}`,
+    };
+  }
+  const session = await store.getSession(approval.sessionId);
+  if (session?.taskId !== taskId) return { ok: false, error: `${GONE} ${again}` };
+  return approval.kind === "changes"
+    ? requestChanges(session.id, approval.text)
+    : resumeSession(session.id, approval.to);
+}
+
+async function settle(
+  { requestId }: Approval,
+  status: string,
+  outcome: { sessionId?: string; note?: string },
+): Promise<void> {
+  if (requestId) await store.settleLaunchRequest(requestId, status, outcome);
+}

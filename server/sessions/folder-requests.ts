@@ -1,0 +1,100 @@
+import { linkFolder, linkWorkspace } from "../agents/links.ts";
+import { folderProblem } from "../device/folders.ts";
+import { processWide } from "../device/process-wide.ts";
+import type { ActionResult, FolderRequest } from "../domain/types.ts";
+import { store } from "../store/facade.ts";
+import { type FromElsewhere, type Held, heldFor, isOver, pendingIn, type Requester, take } from "./held.ts";
+
+const HALF_HOUR = 30 * 60_000;
+
+type Target = FolderRequest["target"];
+
+/** A folder that an agent wants for a project, an area or a task on this computer. */
+export type FolderApproval = Held & { target: Target; name: string; folder: string };
+
+const folderApprovals = processWide("folder-approvals", () => new Map<string, FolderApproval>());
+
+const GONE: Record<Target["kind"], string> = {
+  project: "That project is gone.",
+  area: "That area is gone.",
+  task: "That task is gone.",
+};
+
+/** Asks the user of this computer for the folder; answers why it can't be asked for. */
+export async function askForFolder(
+  target: Target,
+  folder: string,
+  from: Requester,
+  request?: FromElsewhere,
+): Promise<FolderApproval | string> {
+  const name = await targetName(target);
+  if (name === null) return GONE[target.kind];
+  const problem = folderProblem(folder);
+  if (problem) return `${folder} can't be a folder on this computer: ${problem}`;
+  for (const earlier of [...folderApprovals.values()]) {
+    if (earlier.target.kind !== target.kind || earlier.target.id !== target.id) continue;
+    folderApprovals.delete(earlier.id);
+    await settle(earlier, "failed", "A newer request for the same folder replaced it");
+  }
+  const approval = { ...heldFor(HALF_HOUR, from, request), target, name, folder };
+  folderApprovals.set(approval.id, approval);
+  return approval;
+}
+
+async function targetName({ kind, id }: Target): Promise<string | null> {
+  if (kind === "project") return (await store.getProject(id))?.name ?? null;
+  if (kind === "area") {
+    const area = await findArea(id);
+    return area && `${area.name}'s workspace`;
+  }
+  const task = await findTask(id);
+  return task && `${task.key} ${task.title}`;
+}
+
+const findArea = async (id: string) => (await store.listAreas()).find((area) => area.id === id) ?? null;
+const findTask = async (id: string) => (/^\d+$/.test(id) ? store.getTask(Number(id)) : null);
+
+export const pendingFolderApprovals = (): FolderApproval[] => pendingIn(folderApprovals);
+
+export const isFolderApproval = (id: string): boolean => folderApprovals.has(id);
+
+/** Gives the project, area or task its folder, as the user allowed. */
+export async function approveFolder(id: string): Promise<ActionResult> {
+  const approval = take(folderApprovals, id);
+  if (!approval || isOver(approval)) {
+    return { ok: false, error: "That request expired. Ask for the folder again." };
+  }
+  const problem = await setFolder(approval).catch((failure: Error) => failure.message);
+  await settle(approval, problem ? "failed" : "done", problem ?? "Set on the computer");
+  if (problem) return { ok: false, error: problem };
+  return { ok: true, message: `${approval.name} uses ${approval.folder} here now` };
+}
+
+export async function refuseFolder(id: string): Promise<void> {
+  const approval = take(folderApprovals, id);
+  if (approval) await settle(approval, "refused", "Refused on the computer");
+}
+
+/** Answers why it can't be. */
+async function setFolder({ target: { kind, id }, folder }: FolderApproval): Promise<string | null> {
+  const problem = folderProblem(folder);
+  if (problem) return problem;
+  if (kind === "area") {
+    const area = await findArea(id);
+    return area ? linkWorkspace(area, folder) : "The area is gone.";
+  }
+  if (kind === "project") {
+    const project = await store.getProject(id);
+    if (!project) return "The project is gone.";
+    await linkFolder(project, folder);
+  } else {
+    const task = await findTask(id);
+    if (!task) return "The task is gone.";
+    await store.updateTask(task.id, { folder });
+  }
+  return null;
+}
+
+async function settle({ requestId }: FolderApproval, status: string, note: string): Promise<void> {
+  if (requestId) await store.settleFolderRequest(requestId, status, note);
+}
