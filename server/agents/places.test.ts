@@ -2,7 +2,7 @@ import { homedir } from "node:os";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import {
-  claudeAppDir,
+  claudeAppSessions,
   claudeConfigFile,
   claudeDir,
   claudeTranscripts,
@@ -21,7 +21,11 @@ test("the agents' files are found at home, and where the user moved them", () =>
     [codexDir, home(".codex"), "/CODEX_HOME"],
     [codexConfigFile, home(".codex", "config.toml"), "/CODEX_HOME/config.toml"],
     [roamingDir, home("AppData", "Roaming"), "/APPDATA"],
-    [claudeAppDir, home("AppData", "Roaming", "Claude"), "/APPDATA/Claude"],
+    [
+      claudeAppSessions,
+      home("AppData", "Roaming", "Claude", "claude-code-sessions"),
+      "/APPDATA/Claude/claude-code-sessions",
+    ],
     [localDir, home("AppData", "Local"), "/LOCALAPPDATA"],
   ];
   const variables = ["CLAUDE_CONFIG_DIR", "CODEX_HOME", "APPDATA", "LOCALAPPDATA"];

@@ -16,10 +16,13 @@ export const claudeTranscripts = () => join(claudeDir(), "projects");
 /** What whoever manages the computer sets for everybody on it. */
 export const claudeManagedSettings = () =>
   join(process.env.ProgramFiles || "C:\\Program Files", "ClaudeCode", "managed-settings.json");
-export const claudeAppDir = () => join(roamingDir(), "Claude");
+/** The Claude app has one file for each conversation, two folders deep. */
+export const claudeAppSessions = () => join(roamingDir(), "Claude", "claude-code-sessions");
 
 export const codexDir = () => process.env.CODEX_HOME || join(homedir(), ".codex");
 export const codexConfigFile = () => join(codexDir(), "config.toml");
+/** One file for each conversation, in folders of years, months and days. */
+export const codexTranscripts = () => join(codexDir(), "sessions");
 
 /** What one of these files holds. One that can't be read is as good as none. */
 export function textIn(file: string): string | null {

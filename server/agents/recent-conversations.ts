@@ -1,11 +1,17 @@
-import { readdirSync } from "node:fs";
 import { basename, join } from "node:path";
 import { safeStat } from "../device/folders.ts";
 import { readJson, recordOf, recordsOf } from "../domain/json.ts";
 import type { Harness } from "../domain/types.ts";
 import { breathe } from "./pace.ts";
-import { claudeAppDir, claudeTranscripts, codexDir, recordIn, textIn } from "./places.ts";
-import { partOf } from "./traces.ts";
+import {
+  claudeAppSessions,
+  claudeTranscripts,
+  codexDir,
+  codexTranscripts,
+  recordIn,
+  textIn,
+} from "./places.ts";
+import { type Entry, endsOf, filesBelow } from "./transcripts.ts";
 
 /** A conversation with an agent that the user began without the planner. Times are in milliseconds. */
 export type Conversation = {
@@ -21,11 +27,7 @@ export type Conversation = {
   activeAt: number;
 };
 
-type Entry = Record<string, unknown>;
-type File = { path: string; size: number; changedAt: number };
-
-/** Whatever its size, a transcript is known by this much of its start and of its end. */
-const WINDOW = 65_536;
+type File = { path: string; changedAt: number };
 
 /** What the planner's own sessions begin with. */
 const LAUNCHED =
@@ -41,8 +43,7 @@ async function claudeConversations(since: number): Promise<Conversation[]> {
   const files = await filesSince(since, claudeTranscripts(), 1, /^(?!agent-).*\.jsonl$/);
   const transcripts = new Map(files.map((file) => [basename(file.path, ".jsonl"), file]));
   const found: Conversation[] = [];
-  const appFiles = join(claudeAppDir(), "claude-code-sessions");
-  for (const file of await filesSince(since, appFiles, 2, /^local_.*\.json$/)) {
+  for (const file of await filesSince(since, claudeAppSessions(), 2, /^local_.*\.json$/)) {
     await breathe();
     found.push(...inClaudeApp(file, transcripts));
   }
@@ -95,7 +96,7 @@ type Summary = {
 };
 
 function claudeSummary(file: File): Summary {
-  const { head, tail } = readHeadTail(file);
+  const { head, tail } = endsOf(file.path);
   const entries = [...head, ...tail];
   const begun = entries
     .filter(({ type, isSidechain, isMeta }) => type === "user" && !isSidechain && !isMeta)
@@ -132,9 +133,9 @@ function isTyped({ entrypoint, turnOrigin, origin }: Entry): boolean {
 async function codexConversations(since: number): Promise<Conversation[]> {
   const names = codexNames();
   const found: Conversation[] = [];
-  for (const file of await filesSince(since, join(codexDir(), "sessions"), 3, /^rollout-.*\.jsonl$/)) {
+  for (const file of await filesSince(since, codexTranscripts(), 3, /^rollout-.*\.jsonl$/)) {
     await breathe();
-    const { head, tail } = readHeadTail(file);
+    const { head, tail } = endsOf(file.path);
     const start = recordOf(head.find(({ type }) => type === "session_meta")?.payload) ?? {};
     const { id, cwd, source, originator, timestamp } = start;
     // Nobody sat in front of the others: another program ran them.
@@ -187,42 +188,12 @@ const textOf = (value: unknown) => (typeof value === "string" && value ? value :
 const numberOf = (value: unknown) => (typeof value === "number" && Math.abs(value) <= 8.64e15 ? value : null);
 const timeOf = (value: unknown) => (typeof value === "string" ? Date.parse(value) : Number.NaN);
 
-/** The entries at both ends of a transcript. A small one has the same at both. */
-function readHeadTail({ path, size }: File): { head: Entry[]; tail: Entry[] } {
-  const entriesIn = (lines: string[]) => recordsOf(lines.map(readJson));
-  const head = entriesIn(partOf(path, 0, Math.min(size, WINDOW)).split("\n"));
-  if (size <= WINDOW) return { head, tail: head };
-  return {
-    head,
-    tail: entriesIn(
-      partOf(path, size - WINDOW, WINDOW)
-        .split("\n")
-        .slice(1),
-    ),
-  };
-}
-
-/** The files of that name, in the folder and so many levels below it, that changed since. */
-async function filesSince(since: number, folder: string, levels: number, name: RegExp): Promise<File[]> {
+/** The files of that name, in the folder and up to so many levels below it, that changed since. */
+async function filesSince(since: number, folder: string, levels: number, form: RegExp): Promise<File[]> {
   const files: File[] = [];
-  for (const entry of entriesOf(folder)) {
-    await breathe();
-    const path = join(folder, entry.name);
-    if (entry.isDirectory()) {
-      if (levels > 0) files.push(...(await filesSince(since, path, levels - 1, name)));
-      continue;
-    }
-    const stat = name.test(entry.name) ? safeStat(path) : null;
-    const changedAt = stat?.mtime.getTime() ?? 0;
-    if (stat?.isFile() && changedAt >= since) files.push({ path, size: stat.size, changedAt });
+  for await (const { path, name } of filesBelow(folder, levels)) {
+    const changedAt = form.test(name) ? (safeStat(path)?.mtime.getTime() ?? 0) : 0;
+    if (changedAt >= since) files.push({ path, changedAt });
   }
   return files;
-}
-
-function entriesOf(folder: string) {
-  try {
-    return readdirSync(folder, { withFileTypes: true });
-  } catch {
-    return [];
-  }
 }

@@ -1,21 +1,21 @@
-import { closeSync, openSync, readdirSync, readSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { dirname, join, parse, resolve } from "node:path";
 import { dataDir } from "../device/data-dir.ts";
-import { inside, keyOf, safeStat, subfolders } from "../device/folders.ts";
+import { inside, keyOf, safeStat } from "../device/folders.ts";
 import { mainCheckout } from "../device/repository.ts";
 import { readJson, recordOf } from "../domain/json.ts";
 import type { Harness } from "../domain/types.ts";
-import { breathe } from "./pace.ts";
 import {
-  claudeAppDir,
+  claudeAppSessions,
   claudeTranscripts,
   codexConfigFile,
   codexDir,
+  codexTranscripts,
   recordIn,
   roamingDir,
   textIn,
 } from "./places.ts";
+import { filesBelow, startOf } from "./transcripts.ts";
 import { claudeConfig } from "./trust.ts";
 
 /** A sign that an agent worked in a folder: when (0 if unknown), and what its app calls the folder. */
@@ -25,10 +25,10 @@ export type WorkTrace = { folder: string; source: Harness; at: number; name?: st
 export async function workTraces(): Promise<WorkTrace[]> {
   return [
     ...codexAppProjects(),
-    ...(await claudeAppSessions()),
-    ...(await claudeProjects()),
+    ...(await inClaudeApp()),
+    ...(await inClaude()),
     ...codexProjects(),
-    ...(await codexTranscripts()),
+    ...(await inCodex()),
   ];
 }
 
@@ -41,24 +41,23 @@ function codexAppProjects(): WorkTrace[] {
   });
 }
 
-async function claudeAppSessions(): Promise<WorkTrace[]> {
+async function inClaudeApp(): Promise<WorkTrace[]> {
   const traces: WorkTrace[] = [];
-  for (const file of await filesBelow(join(claudeAppDir(), "claude-code-sessions"), 2, /^local_.*\.json$/)) {
-    await breathe();
-    const { originCwd, cwd, lastActivityAt, createdAt } = recordIn(file) ?? {};
+  for await (const { path, name, level } of filesBelow(claudeAppSessions(), 2)) {
+    if (level < 2 || !/^local_.*\.json$/.test(name)) continue;
+    const { originCwd, cwd, lastActivityAt, createdAt } = recordIn(path) ?? {};
     traces.push(...traceOf(originCwd || cwd, "claude-app", timeOf(lastActivityAt) || timeOf(createdAt)));
   }
   return traces;
 }
 
-async function claudeProjects(): Promise<WorkTrace[]> {
+async function inClaude(): Promise<WorkTrace[]> {
   const traces: WorkTrace[] = [];
   for (const folder of Object.keys(recordOf(claudeConfig()?.projects) ?? {})) {
     const transcripts = join(claudeTranscripts(), folder.replace(/[^a-zA-Z0-9]/g, "-"));
     let at = 0;
-    for (const file of await filesBelow(transcripts, 0, /\.jsonl$/)) {
-      await breathe();
-      at = Math.max(at, changedAt(file));
+    for await (const { path, name } of filesBelow(transcripts, 0)) {
+      if (name.endsWith(".jsonl")) at = Math.max(at, changedAt(path));
     }
     traces.push({ folder, source: "claude-cli", at });
   }
@@ -72,16 +71,16 @@ function codexProjects(): WorkTrace[] {
   );
 }
 
-async function codexTranscripts(): Promise<WorkTrace[]> {
+async function inCodex(): Promise<WorkTrace[]> {
   const traces: WorkTrace[] = [];
-  for (const file of await filesBelow(join(codexDir(), "sessions"), 3, /^rollout-.*\.jsonl$/)) {
-    await breathe();
-    const start = startOf(file);
+  for await (const { path, name, level } of filesBelow(codexTranscripts(), 3)) {
+    if (level < 3 || !/^rollout-.*\.jsonl$/.test(name)) continue;
+    const start = startOf(path, 4096);
     // Nobody sat in front of these: another program ran them.
     if (/"source":(?:"exec"|\{)/.test(start)) continue;
     const folder = readJson(/"cwd":("(?:[^"\\]|\\.)*")/.exec(start)?.[1]);
     const source = start.includes('"originator":"Codex Desktop"') ? "codex-app" : "codex-cli";
-    traces.push(...traceOf(folder, source, changedAt(file)));
+    traces.push(...traceOf(folder, source, changedAt(path)));
   }
   return traces;
 }
@@ -97,39 +96,6 @@ function timeOf(value: unknown): number {
 }
 
 const changedAt = (file: string) => safeStat(file)?.mtime.getTime() ?? 0;
-
-/** The files of that name so many levels below the folder. */
-export async function filesBelow(folder: string, levels: number, name: RegExp): Promise<string[]> {
-  await breathe();
-  if (levels > 0) {
-    const files: string[] = [];
-    for (const child of subfolders(folder)) files.push(...(await filesBelow(child, levels - 1, name)));
-    return files;
-  }
-  try {
-    const names = readdirSync(folder).filter((file) => name.test(file));
-    return names.map((file) => join(folder, file));
-  } catch {
-    return [];
-  }
-}
-
-/** The first part of a transcript, however long it is. */
-export const startOf = (file: string, bytes = 4096): string => partOf(file, 0, bytes);
-
-export function partOf(file: string, from: number, bytes: number): string {
-  const part = Buffer.alloc(bytes);
-  try {
-    const opened = openSync(file, "r");
-    try {
-      return part.toString("utf8", 0, readSync(opened, part, 0, part.length, from));
-    } finally {
-      closeSync(opened);
-    }
-  } catch {
-    return "";
-  }
-}
 
 /**
  * The folder that work in this one belongs to: the main working copy of its repository, never a worktree that an

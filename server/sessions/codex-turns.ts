@@ -1,11 +1,8 @@
-import { readdirSync } from "node:fs";
-import { basename, join } from "node:path";
 import { type IssueKind, sessionIssue } from "../agents/issues.ts";
-import { breathe } from "../agents/pace.ts";
-import { codexDir } from "../agents/places.ts";
-import { partOf } from "../agents/traces.ts";
+import { codexTranscripts } from "../agents/places.ts";
+import { type Entry, filesBelow, firstEntries, lastEntries } from "../agents/transcripts.ts";
 import { safeStat } from "../device/folders.ts";
-import { readJson, recordOf, recordsOf } from "../domain/json.ts";
+import { recordOf, recordsOf } from "../domain/json.ts";
 
 // Codex writes into its transcripts how each turn went, which no hook tells.
 
@@ -36,8 +33,8 @@ export async function findCodexTurns(sessions: readonly Sought[]): Promise<Map<s
   const ambiguous = new Set<string>();
   let unread = MOST_UNKNOWN_READ;
 
-  for await (const file of newestFiles(join(codexDir(), "sessions"), 3, { left: MOST_ENTRIES })) {
-    const conversation = TRANSCRIPT.exec(basename(file))?.[1];
+  for await (const { path: file, name } of filesBelow(codexTranscripts(), 3, MOST_ENTRIES)) {
+    const conversation = TRANSCRIPT.exec(name)?.[1];
     if (!conversation) continue;
     let id = known.get(conversation)?.id;
     if (!id && unknown.length > 0 && unread > 0 && (safeStat(file)?.mtimeMs ?? 0) >= earliest) {
@@ -59,50 +56,15 @@ export async function findCodexTurns(sessions: readonly Sought[]): Promise<Map<s
   );
 }
 
-/** Folders and files are named by their date, so the newest come first. */
-async function* newestFiles(
-  folder: string,
-  levels: number,
-  budget: { left: number },
-): AsyncGenerator<string> {
-  await breathe();
-  for (const entry of entriesOf(folder)) {
-    if (budget.left-- <= 0) return;
-    const path = join(folder, entry.name);
-    if (entry.isFile()) yield path;
-    else if (entry.isDirectory() && levels > 0) yield* newestFiles(path, levels - 1, budget);
-  }
-}
-
-function entriesOf(folder: string) {
-  try {
-    return readdirSync(folder, { withFileTypes: true }).sort((one, other) =>
-      one.name < other.name ? 1 : -1,
-    );
-  } catch {
-    return [];
-  }
-}
-
-type Entry = { type: unknown; at: number; payload: Record<string, unknown> };
-
-/** What the first or the last part of a transcript holds, without the lines that are cut off. */
-function readWindow(file: string, end: "first" | "last"): Entry[] {
-  const size = safeStat(file)?.size ?? 0;
-  const from = end === "first" ? 0 : Math.max(0, size - WINDOW);
-  const lines = partOf(file, from, Math.min(size, WINDOW))
-    .split("\n")
-    .slice(from > 0 ? 1 : 0, -1);
-  return recordsOf(lines.map(readJson)).map(({ type, timestamp, payload }) => ({
-    type,
-    at: typeof timestamp === "string" ? Date.parse(timestamp) : Number.NaN,
-    payload: recordOf(payload) ?? {},
-  }));
-}
+const readEntry = ({ type, timestamp, payload }: Entry) => ({
+  type,
+  at: typeof timestamp === "string" ? Date.parse(timestamp) : Number.NaN,
+  payload: recordOf(payload) ?? {},
+});
 
 /** The session for which the planner started the conversation, as its first message says. */
 function startedFor(file: string, conversation: string, sessions: readonly Sought[]): string | undefined {
-  const entries = readWindow(file, "first");
+  const entries = firstEntries(file, WINDOW).map(readEntry);
   const isOwn = entries.some(
     ({ type, payload }) => type === "session_meta" && payload.id === conversation && payload.source === "cli",
   );
@@ -119,11 +81,13 @@ function startedFor(file: string, conversation: string, sessions: readonly Sough
 }
 
 function observe(file: string, conversation: string): Observation | null {
-  return readWindow(file, "last").reduce<Observation | null>((newest, { type, at, payload }) => {
-    const isAbout = type === "event_msg" && (payload.thread_id ?? conversation) === conversation;
-    const kind = isAbout ? kindOf(payload) : null;
-    return kind && at >= (newest?.at ?? 0) ? { at, kind } : newest;
-  }, null);
+  return lastEntries(file, WINDOW)
+    .map(readEntry)
+    .reduce<Observation | null>((newest, { type, at, payload }) => {
+      const isAbout = type === "event_msg" && (payload.thread_id ?? conversation) === conversation;
+      const kind = isAbout ? kindOf(payload) : null;
+      return kind && at >= (newest?.at ?? 0) ? { at, kind } : newest;
+    }, null);
 }
 
 function kindOf({ type, error }: Record<string, unknown>): Observation["kind"] | null {
