@@ -82,16 +82,24 @@ export function checkedIn(events: readonly SessionEvent[]): boolean {
     .some(({ kind }) => kind === "picked_up" || kind === "attached");
 }
 
-/** A live session that hasn't checked in for a while probably waits for an answer in its terminal. */
-export function waitingInTerminal(
+/** Since when the agent of a live session should have taken the task up; null once it has. */
+export function awaitedSince(
   session: Pick<Session, "status" | "startedAt">,
   events: readonly SessionEvent[],
-  now: Date = new Date(),
-): boolean {
-  if (!isLiveSession(session) || checkedIn(events)) return false;
-  const since = events.findLast(isRestart)?.at ?? session.startedAt;
-  return now.getTime() - parseLocal(since).getTime() > QUIET_MS;
+): string | null {
+  if (!isLiveSession(session) || checkedIn(events)) return null;
+  return events.findLast(isRestart)?.at ?? session.startedAt;
 }
+
+export const isOverdue = (since: string | null, now: Date = new Date()) =>
+  since !== null && now.getTime() - parseLocal(since).getTime() > QUIET_MS;
+
+/** A live session that hasn't checked in for a while probably waits for an answer in its terminal. */
+export const waitingInTerminal = (
+  session: Pick<Session, "status" | "startedAt">,
+  events: readonly SessionEvent[],
+  now?: Date,
+) => isOverdue(awaitedSince(session, events), now);
 
 function isRestart({ kind, text }: SessionEvent): boolean {
   return kind === "changes_requested" || (kind === "resumed" && /^Reopened in a (new )?terminal/.test(text));

@@ -267,6 +267,16 @@ export type SessionReport = {
   diff: SessionDiff | null;
 };
 
+/** What lists tell of a session's newest report. */
+export type ReportBrief = {
+  id: number;
+  outcome: Outcome;
+  questions: number;
+  images: number;
+  /** When the user wrote back, and whether with answers to its questions. */
+  changes: { at: string; answers: boolean } | null;
+};
+
 export type NoteRequestStatus = "pending" | "dispatched" | "opened" | "failed" | "expired";
 
 /** Its times are UTC. */

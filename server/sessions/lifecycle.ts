@@ -108,7 +108,7 @@ type ChangesContext = {
   /** Whether an agent works on the task. */
   live: boolean;
   /** The task's latest report. */
-  newest: SessionReport | null | undefined;
+  newest: Pick<SessionReport, "sessionId"> | null | undefined;
 };
 
 /** Where the changes are sent from: the computer that the session ran on, or another one. */

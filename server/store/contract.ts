@@ -25,6 +25,7 @@ import type {
   PushSubscription,
   RemoteStart,
   Repeat,
+  ReportBrief,
   ReportLink,
   Session,
   SessionAsk,
@@ -302,7 +303,7 @@ export type StoreFacade = {
   deleteReport(reportId: number): Promise<void>;
   latestReport(taskId: number): Promise<SessionReport | null>;
   latestSessionReport(sessionId: string): Promise<SessionReport | null>;
-  reportBriefs(sessionIds: string[]): Promise<Map<string, { outcome: Outcome; questions: number }>>;
+  reportBriefs(sessionIds: string[]): Promise<Map<string, ReportBrief>>;
   reportsForSessions(sessionIds: string[]): Promise<Map<string, SessionReport[]>>;
   reportsForTasks(taskIds: number[], each?: number): Promise<Map<number, SessionReport[]>>;
   heldOutcomes(): Promise<Map<number, Outcome>>;

@@ -75,7 +75,18 @@ test("a report reads back clean, with its session's agent and its follow-up task
   });
   expect(latestSessionReport(sessionId)).toEqual(read);
   expect(reportBriefs([sessionId, "other"])).toEqual(
-    new Map([[sessionId, { outcome: "partial", questions: 1 }]]),
+    new Map([
+      [
+        sessionId,
+        {
+          id,
+          outcome: "partial",
+          questions: 1,
+          images: 0,
+          changes: { at: "2026-03-06T10:00:00", answers: false },
+        },
+      ],
+    ]),
   );
   expect(() => report("0000000000000000")).toThrow("FOREIGN KEY");
 });
@@ -112,6 +123,7 @@ describe("an image", () => {
     const id = report(sessionId);
     addAttachment(savedImage(), { taskId, sessionId });
     expect(latestReport(taskId)?.images).toEqual([{ ...image, reportId: id }]);
+    expect(reportBriefs([sessionId]).get(sessionId)).toMatchObject({ images: 1 });
     expect(pendingImages([sessionId]).get(sessionId)).toHaveLength(1);
     deleteReport(id);
     expect(pendingImages([sessionId]).get(sessionId)).toHaveLength(2);

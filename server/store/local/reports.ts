@@ -3,9 +3,18 @@ import { nowStamp } from "../../domain/dates.ts";
 import { diffOf } from "../../domain/diffs.ts";
 import { readJson } from "../../domain/json.ts";
 import { criteriaOf, linksOf } from "../../domain/reports.ts";
+import { isAnswers } from "../../domain/sessions.ts";
 import { taskHref } from "../../domain/tasks.ts";
 import { cut, strings } from "../../domain/text.ts";
-import type { Attachment, ImageMime, Outcome, SessionReport, StoredImage, Task } from "../../domain/types.ts";
+import type {
+  Attachment,
+  ImageMime,
+  Outcome,
+  ReportBrief,
+  SessionReport,
+  StoredImage,
+  Task,
+} from "../../domain/types.ts";
 import type { AttachmentInput, ReportInput } from "../contract.ts";
 import { db, tx } from "../db.ts";
 import type { Value } from "../sqlite.ts";
@@ -58,17 +67,30 @@ export function latestSessionReport(sessionId: string): SessionReport | null {
   return readReports("WHERE reports.session_id = ? ORDER BY reports.id DESC LIMIT 1", sessionId)[0] ?? null;
 }
 
-export function reportBriefs(sessionIds: string[]): Map<string, { outcome: Outcome; questions: number }> {
+type BriefRow = Pick<SessionReport, "id" | "sessionId" | "outcome" | "changes" | "changesAt"> & {
+  questions: string;
+  images: number;
+};
+
+export function reportBriefs(sessionIds: string[]): Map<string, ReportBrief> {
   if (sessionIds.length === 0) return new Map();
-  const rows = db().all<{ sessionId: string; outcome: Outcome; questions: string }>(
-    `SELECT session_id AS sessionId, outcome, questions FROM reports
+  const rows = db().all<BriefRow>(
+    `SELECT id, session_id AS sessionId, outcome, questions, changes, changes_at AS changesAt,
+      (SELECT count(*) FROM attachments WHERE task_id = reports.task_id AND report_id = reports.id) AS images
+    FROM reports
     WHERE id IN (SELECT max(id) FROM reports WHERE session_id ${IN_LIST} GROUP BY session_id)`,
     JSON.stringify(sessionIds),
   );
   return new Map(
-    rows.map((row) => [
-      row.sessionId,
-      { outcome: row.outcome, questions: strings(readJson(row.questions)).length },
+    rows.map(({ id, sessionId, outcome, questions, images, changes, changesAt }) => [
+      sessionId,
+      {
+        id,
+        outcome,
+        questions: strings(readJson(questions)).length,
+        images,
+        changes: changes && changesAt ? { at: changesAt, answers: isAnswers(changes) } : null,
+      },
     ]),
   );
 }

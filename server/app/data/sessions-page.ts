@@ -1,0 +1,178 @@
+import { runsHere } from "../../agents/this-device.ts";
+import { trustCheck } from "../../agents/trust.ts";
+import { usesCloud } from "../../cloud/connection.ts";
+import { deviceConfig } from "../../device/config.ts";
+import { MODE } from "../../device/mode.ts";
+import { attentionOf, awaitedSince } from "../../domain/attention.ts";
+import { deviceOnline } from "../../domain/computers.ts";
+import { nowStamp, todayStr } from "../../domain/dates.ts";
+import { isLiveSession } from "../../domain/sessions.ts";
+import { taskHref } from "../../domain/tasks.ts";
+import type { ReportBrief, Session } from "../../domain/types.ts";
+import { changesProblemIn, changesViaIn } from "../../sessions/lifecycle.ts";
+import { attachedConversations, scanOtherSessions } from "../../sessions/outside.ts";
+import { store } from "../../store/facade.ts";
+import {
+  attachableTasks,
+  endOf,
+  groupSessions,
+  initialSession,
+  nextInLine,
+  type OutsideSessionGroup,
+  outsideGroups,
+  type SessionItem,
+  type SessionsData,
+  type SessionWork,
+  startableTasks,
+} from "./sessions.ts";
+
+/** What the sessions page shows. `asked` is the session that its address names. */
+export async function sessionsPage(asked: string | null): Promise<SessionsData> {
+  const [own, others] = await Promise.all([ownSessions(asked), outsideSessions()]);
+  return { ...own, others, now: nowStamp() };
+}
+
+async function ownSessions(asked: string | null): Promise<Omit<SessionsData, "others" | "now">> {
+  const [version, sessions, tasks, projects, edges, doneTimes, devices] = await Promise.all([
+    store.stateVersion(),
+    store.listSessions(),
+    store.listTasks(),
+    store.listProjects(),
+    store.listEdges(),
+    store.doneTimes(),
+    store.listDevices(),
+  ]);
+  const live = sessions.filter(isLiveSession);
+  const events = await store.sessionEventsFor(live.map(({ id }) => id));
+  const eventsOf = ({ id }: Session) => events[id] ?? [];
+  const tasksById = new Map(tasks.map((task) => [task.id, task]));
+  const ended = (session: Session) =>
+    endOf(session, doneTimes.get(session.id), tasksById.get(session.taskId));
+  const groups = groupSessions(sessions, {
+    needsUser: (session) => attentionOf(eventsOf(session)) !== null,
+    endOf: ended,
+    today: todayStr(),
+    asked,
+  });
+
+  const listed = groups.flatMap(({ items }) => items);
+  const ids = listed.map(({ id }) => id);
+  const [briefs, pending] = await Promise.all([store.reportBriefs(ids), store.pendingImages(ids)]);
+  const newest = newestReports(listed, briefs);
+  const busy = new Set(live.map(({ taskId }) => taskId));
+  const willAsk = live.some(({ agent }) => agent === "claude") && MODE === "desktop" ? trustCheck() : null;
+
+  function itemOf(session: Session): SessionItem {
+    const { taskId, usage: _, ...record } = session;
+    const { id, status, agent, surface, folder, deviceId } = session;
+    const task = tasksById.get(taskId);
+    const project = projects.find((one) => one.id === task?.projectId);
+    const report = briefs.get(id);
+    const isLive = isLiveSession(session);
+    const handedBack = status === "finished" || status === "done";
+    const context = { task, live: busy.has(taskId), newest: newest.get(taskId) };
+    const attention = isLive ? attentionOf(eventsOf(session)) : null;
+    const next = nextInLine(taskId, edges, tasksById);
+    return {
+      ...record,
+      // A report begins with it.
+      note: report && status !== "failed" ? null : session.note,
+      device: devices.find((device) => device.id === deviceId)?.name ?? null,
+      endAt: isLive || status === "finished" ? null : ended(session),
+      task: task ? { id: task.id, key: task.key, title: task.title } : null,
+      project: project ? { id: project.id, name: project.name } : null,
+      href: task ? taskHref(task) : null,
+      attention: attention && { kind: attention.kind, text: attention.text },
+      awaitedSince: awaitedSince(session, eventsOf(session)),
+      asksTrust:
+        isLive &&
+        agent === "claude" &&
+        surface === "terminal" &&
+        folder !== null &&
+        runsHere(deviceId) &&
+        (willAsk?.(folder) ?? false),
+      outcome: report?.outcome ?? null,
+      changes: report?.changes ?? null,
+      images: (report?.images ?? 0) + (pending.get(id)?.length ?? 0),
+      canRequestChanges: handedBack && changesProblemIn(session, context) === null,
+      changesVia: handedBack ? changesViaIn(session, context) : null,
+      next: next && {
+        id: next.id,
+        key: next.key,
+        title: next.title,
+        href: taskHref(next),
+        canStart: (next.status === "todo" || next.status === "backlog") && !busy.has(next.id),
+      },
+    };
+  }
+
+  return {
+    groups: groups.map((group) => ({ ...group, items: group.items.map(itemOf) })),
+    initialId: initialSession(groups, asked),
+    startable: startableTasks(tasks, projects, busy),
+    attachable: attachableTasks(tasks, projects, busy),
+    version,
+  };
+}
+
+/** By task, the one with the highest id. */
+function newestReports(sessions: readonly Session[], briefs: ReadonlyMap<string, ReportBrief>) {
+  const newest = new Map<number, { id: number; sessionId: string }>();
+  for (const { id: sessionId, taskId } of sessions) {
+    const id = briefs.get(sessionId)?.id;
+    if (id && id > (newest.get(taskId)?.id ?? 0)) newest.set(taskId, { id, sessionId });
+  }
+  return newest;
+}
+
+async function outsideSessions(): Promise<OutsideSessionGroup[]> {
+  const [projects, devices, inCloud, attached] = await Promise.all([
+    store.listProjects(),
+    store.listDevices(),
+    usesCloud(),
+    attachedConversations(),
+  ]);
+  const isDesktop = MODE === "desktop";
+  const { name, deviceId } = deviceConfig();
+  const here = isDesktop
+    ? {
+        id: "here",
+        computer: name,
+        here: true,
+        online: true,
+        sessions: await scanOtherSessions(projects, attached),
+      }
+    : null;
+  const elsewhere = devices
+    .filter(({ id, revokedAt }) => !revokedAt && !(isDesktop && inCloud && id === deviceId))
+    .map((device) => ({
+      id: device.id,
+      computer: device.name,
+      here: false,
+      online: deviceOnline(device),
+      sessions: device.otherSessions,
+    }));
+  return outsideGroups(here ? [here, ...elsewhere] : elsewhere, attached, projects);
+}
+
+const STARTED_OUTSIDE = /* not translated */ ["Started outside Tavrenly", "Started outside Ombrisk"];
+
+/** What the open session shows beside its row; null when it is gone. */
+export async function sessionWork(sessionId: string): Promise<SessionWork | null> {
+  const [session, events, reports, pending] = await Promise.all([
+    store.getSession(sessionId),
+    store.sessionEvents(sessionId),
+    store.reportsForSessions([sessionId]),
+    store.pendingImages([sessionId]),
+  ]);
+  if (!session) return null;
+  return {
+    usage: session.usage,
+    isOutside: events.some(
+      ({ kind, text }) => kind === "attached" || (kind === "started" && STARTED_OUTSIDE.includes(text)),
+    ),
+    events,
+    reports: reports.get(sessionId) ?? [],
+    pending: pending.get(sessionId) ?? [],
+  };
+}

@@ -1,0 +1,141 @@
+"use client";
+
+import { useSearchParams } from "next/navigation";
+import { startTransition, useCallback, useOptimistic, useState } from "react";
+import type { SessionsData, StartableTask } from "../../../server/app/data/sessions.ts";
+import { startSessionOrAsk } from "../../sessions/start.ts";
+import { useAction } from "../../shell/action.ts";
+import { GroupHead, ViewHeader } from "../../shell/heads.tsx";
+import { Icon } from "../../shell/icons.tsx";
+import { useTranslation } from "../../shell/language.tsx";
+import { type Packed, usePacked } from "../../shell/packed.ts";
+import { Button, Menu } from "../../shell/ui.tsx";
+import { useNow } from "../view-helpers.tsx";
+import { SessionDetail } from "./detail.tsx";
+import { SessionRow } from "./session-row.tsx";
+import { SHORT_AGENT } from "./words.ts";
+
+/** The user's agents at work: which wait for them, which go on and which have ended. */
+export function SessionsView({ data }: { data: Packed<SessionsData> }) {
+  const t = useTranslation();
+  const { groups, others, initialId, startable, version, ...page } = usePacked(data);
+  const now = useNow(page.now, 30_000);
+  const [named, select] = useNamedSession();
+  const items = groups.flatMap((group) => group.items);
+  const selected = items.find(({ id }) => id === named) ?? items.find(({ id }) => id === initialId);
+  const [folded, setFolded] = useState(() => {
+    const earlier = groups.find(({ id }) => id === "earlier");
+    return earlier?.items.some(({ id }) => id === initialId) ? [] : ["earlier"];
+  });
+  const fold = (id: string) =>
+    setFolded(folded.includes(id) ? folded.filter((other) => other !== id) : [...folded, id]);
+
+  return (
+    <>
+      <section className="view" aria-label={t("Sessions")}>
+        <ViewHeader
+          icon="terminal"
+          title={t("Sessions")}
+          subtitle={
+            others.length > 0
+              ? t("Claude Code and Codex sessions on your computers")
+              : t("Claude Code and Codex sessions started from Tavrenly")
+          }
+        >
+          <span className="flex-1" />
+          {startable.length > 0 && <StartMenu tasks={startable} />}
+        </ViewHeader>
+        <div className="scroll rows">
+          {groups.map((group) => (
+            <section key={group.id} aria-label={t(group.name)}>
+              <GroupHead
+                title={t(group.name)}
+                count={group.items.length}
+                folded={folded.includes(group.id)}
+                onFold={() => fold(group.id)}
+              />
+              {!folded.includes(group.id) &&
+                group.items.map((item) => (
+                  <SessionRow
+                    key={item.id}
+                    item={item}
+                    now={now}
+                    version={version}
+                    selected={item === selected}
+                    onSelect={select}
+                  />
+                ))}
+            </section>
+          ))}
+          {groups.length + others.length === 0 && (
+            <div className="empty-list px-inset text-center">
+              <p>{t("No sessions yet")}</p>
+              <p className="max-w-120 text-mut2">
+                {t(
+                  "Sessions appear here when you start one from a task. Open a task and choose Start with Claude Code or Codex, or ask an agent in a chat to start one.",
+                )}
+              </p>
+            </div>
+          )}
+        </div>
+      </section>
+      {selected && (
+        <SessionDetail
+          key={selected.id}
+          item={selected}
+          now={now}
+          version={version}
+          chosen={selected.id === named}
+          onClose={() => select(null)}
+          agentFor={(taskId) => startable.find(({ id }) => id === taskId)?.agent}
+        />
+      )}
+    </>
+  );
+}
+
+/** The session that the address names. Another one shows at once, and the server isn't asked. */
+function useNamedSession() {
+  const [named, show] = useOptimistic(useSearchParams().get("s"));
+  const select = useCallback(
+    (id: string | null) =>
+      startTransition(() => {
+        show(id);
+        history.replaceState(null, "", id ? `?s=${id}` : location.pathname);
+      }),
+    [show],
+  );
+  return [named, select] as const;
+}
+
+/** Starts an agent on one of the tasks that are ready for it. */
+function StartMenu({ tasks }: { tasks: readonly StartableTask[] }) {
+  const t = useTranslation();
+  const { run, pending } = useAction();
+  return (
+    <Menu
+      align="right"
+      width={340}
+      trigger={
+        <Button disabled={pending} aria-label={t("Start session")}>
+          <Icon name="plus" size={14} />
+          <span className="wide">{t("Start session")}</span>
+        </Button>
+      }
+      items={tasks.map(({ id, key, title, agent }) => ({
+        value: String(id),
+        label: (
+          <>
+            <span className="key mr-2">{key}</span>
+            {title}
+          </>
+        ),
+        hint: SHORT_AGENT[agent],
+      }))}
+      onSelect={(chosen) => {
+        const task = tasks.find(({ id }) => String(id) === chosen);
+        if (task) run(() => startSessionOrAsk(task.id, task.agent));
+      }}
+    />
+  );
+}

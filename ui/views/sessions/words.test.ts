@@ -1,0 +1,65 @@
+import { expect, test } from "vitest";
+import type { SessionItem } from "../../../server/app/data/sessions.ts";
+import { sessionOf } from "../../../server/domain/records.testing.ts";
+import { createTranslator } from "../../../server/domain/translate.ts";
+import { longWhen, placePhrase, rowStatus } from "./words.ts";
+
+const t = createTranslator("en");
+
+const itemOf = (change: Partial<SessionItem>): SessionItem => ({
+  ...sessionOf(1, { startedAt: "2026-03-03T09:12:00" }),
+  device: null,
+  endAt: null,
+  task: null,
+  project: null,
+  href: null,
+  attention: null,
+  awaitedSince: null,
+  asksTrust: false,
+  outcome: null,
+  changes: null,
+  images: 0,
+  canRequestChanges: false,
+  changesVia: null,
+  next: null,
+  ...change,
+});
+
+test("a row says how its session stands, and since when", () => {
+  const finished = { finishedAt: "2026-03-03T14:05:00" } as const;
+  const live = { status: "running" } as const;
+  const waits = { ...live, awaitedSince: "2026-03-03T15:00:00" } as const;
+  const cases: [Partial<SessionItem>, string, now?: string][] = [
+    [{ ...finished, outcome: "blocked" }, "stuck 14:05"],
+    [{ ...finished, outcome: "blocked" }, "stuck yesterday 14:05", "2026-03-04T08:00:00"],
+    [{ ...finished, outcome: "partial" }, "partly done Tue 3 Mar", "2026-03-05T08:00:00"],
+    [{}, "finished 09:12"],
+    [live, "since 09:12"],
+    [{ ...live, surface: "cloud" }, "in the cloud since 09:12"],
+    [{ ...live, changes: { at: "2026-03-03T15:10:00", answers: true } }, "answers since 15:10"],
+    [{ ...live, changes: { at: "2026-03-03T15:10:00", answers: false } }, "changes since 15:10"],
+    [{ ...waits, attention: { kind: "permission", text: "ls" } }, "asks your permission"],
+    [waits, "since 09:12", "2026-03-03T15:01:30"],
+    [waits, "waiting in its terminal", "2026-03-03T15:01:31"],
+    [{ ...waits, asksTrust: true }, "waiting in its terminal", "2026-03-03T15:00:01"],
+    [{ ...waits, surface: "desktop" }, "waiting in the Claude app"],
+    [{ ...waits, surface: "cloud" }, "in the cloud since 09:12"],
+    [{ ...waits, status: "starting" }, "starting · waiting for check-in"],
+    [{ ...waits, status: "starting", surface: "desktop" }, "send the first message"],
+    [{ status: "done", endAt: "2026-03-02T10:00:00" }, "done yesterday 10:00"],
+    [{ status: "closed" }, "closed before finishing"],
+    [{ status: "failed" }, "couldn't start"],
+  ];
+  for (const [change, words, now = "2026-03-03T16:00:00"] of cases) {
+    expect(rowStatus(itemOf(change), now, t)).toBe(words);
+  }
+});
+
+test("a session's place and time read as parts of a sentence", () => {
+  const place = (change: Partial<SessionItem>) => placePhrase(itemOf({ device: "Atlas", ...change }), t);
+  expect(place({})).toBe("a terminal on Atlas");
+  expect(place({ surface: "desktop", agent: "codex", device: null })).toBe("the Codex app");
+  expect(place({ surface: "cloud" })).toBe("Claude Code on the web");
+  expect(longWhen("2026-03-03T14:05:00", "2026-03-03T23:59:00", t)).toBe("14:05");
+  expect(longWhen("2026-03-03T14:05:00", "2026-03-04T00:00:00", t)).toBe("Tue 3 Mar, 14:05");
+});

@@ -1,0 +1,71 @@
+import type { SessionItem } from "../../../server/app/data/sessions.ts";
+import { APP_LABEL, CLOUD_LABEL } from "../../../server/domain/agents.ts";
+import { attentionWords, isOverdue } from "../../../server/domain/attention.ts";
+import { dateOnly, dayDiff, parseLocal, timeOf } from "../../../server/domain/dates.ts";
+import { isLiveSession } from "../../../server/domain/sessions.ts";
+import type { Translator } from "../../../server/domain/translate.ts";
+import type { Agent } from "../../../server/domain/types.ts";
+
+/* What the sessions page says of a session. `now` is the view's clock, a local stamp like all its times. */
+
+export const SHORT_AGENT: Record<Agent, string> = /* not translated */ { claude: "Claude", codex: "Codex" };
+
+/** For rows: 14:05, yesterday 14:05 or Tue 3 Mar. */
+function shortWhen(stamp: string, now: string, t: Translator): string {
+  const days = dayDiff(stamp, now);
+  const time = timeOf(stamp) ?? "";
+  if (days === 0) return time;
+  return days === 1 ? t("yesterday {0}", [time]) : t.date(parseLocal(stamp), "EEE d MMM");
+}
+
+/** For sentences: 14:05 or Tue 3 Mar, 14:05. */
+export const longWhen = (stamp: string, now: string, t: Translator): string =>
+  dateOnly(stamp) === dateOnly(now) ? (timeOf(stamp) ?? "") : t.date(parseLocal(stamp), "EEE d MMM, HH:mm");
+
+export function placePhrase(
+  { agent, surface, device }: Pick<SessionItem, "agent" | "surface" | "device">,
+  t: Translator,
+): string {
+  const on = device ? t(" on {0}", [device]) : "";
+  if (surface === "cloud") return t(CLOUD_LABEL[agent]);
+  return surface === "desktop" ? t("the {0}{1}", [t(APP_LABEL[agent]), on]) : t("a terminal{0}", [on]);
+}
+
+/** Claude Code asks in its terminal whether the folder is trusted. */
+const isTrustWait = (item: SessionItem): boolean =>
+  item.asksTrust && item.surface === "terminal" && item.awaitedSince !== null;
+
+/** The agent has been quiet for so long that it may wait for the user where it runs. */
+const isTerminalWait = (item: SessionItem, now: string): boolean =>
+  item.surface !== "cloud" && isOverdue(item.awaitedSince, parseLocal(now));
+
+/** The end of a session's row. */
+export function rowStatus(item: SessionItem, now: string, t: Translator): string {
+  const { status, startedAt, finishedAt, endAt } = item;
+  const when = (stamp: string) => shortWhen(stamp, now, t);
+  if (isLiveSession(item)) return liveStatus(item, now, t);
+  if (status === "finished") {
+    const how = { done: t("finished"), partial: t("partly done"), blocked: t("stuck") };
+    return `${how[item.outcome ?? "done"]} ${when(finishedAt ?? startedAt)}`;
+  }
+  if (status === "done") return t("done {0}", [when(endAt ?? startedAt)]);
+  return status === "closed" ? t("closed before finishing") : t("couldn't start");
+}
+
+function liveStatus(item: SessionItem, now: string, t: Translator): string {
+  const { attention, status, surface, agent, changes, startedAt } = item;
+  if (attention) return t(attentionWords(attention.kind)).toLowerCase();
+  const inApp = surface === "desktop";
+  if (status === "starting") {
+    return inApp ? t("send the first message") : t("starting · waiting for check-in");
+  }
+  if (isTrustWait(item) || isTerminalWait(item, now)) {
+    return inApp ? t("waiting in the {0}", [t(APP_LABEL[agent])]) : t("waiting in its terminal");
+  }
+  if (changes) {
+    const what = changes.answers ? t("answers") : t("changes");
+    return t("{0} since {1}", [what, shortWhen(changes.at, now, t)]);
+  }
+  const place = surface === "cloud" ? t("in the cloud ") : "";
+  return t("{0}since {1}", [place, shortWhen(startedAt, now, t)]);
+}
