@@ -5,8 +5,8 @@ import { expect, test } from "vitest";
 import type { DeviceConfig } from "../server/device/config.ts";
 import { startApp } from "./app.ts";
 
-/** An agent that is started on a task and then does that. */
-async function startAgent(scenario: object[], device: Partial<DeviceConfig> = {}) {
+/** A planner whose agents do that once they are started on a task. */
+async function prepareAgents(scenario: object[], device: Partial<DeviceConfig> = {}) {
   const app = await startApp({ seed: "empty", agents: true, device });
   const standIns = join(app.folder, "stand-ins");
   writeFileSync(join(standIns, "scenario.json"), JSON.stringify(scenario));
@@ -17,11 +17,18 @@ async function startAgent(scenario: object[], device: Partial<DeviceConfig> = {}
       .flatMap(({ from, answer }) => (from === wanted ? answer : []));
   };
   const { key = "" } = await app.actions.createTaskAction({ title: "Tidy up" });
+  const state = async () => (await app.request("/api/state")).json();
+  return { app, key, heard, state };
+}
+
+async function startAgent(...given: Parameters<typeof prepareAgents>) {
+  const prepared = await prepareAgents(...given);
+  const { app, key } = prepared;
   expect(await app.actions.startSessionAction(1, null)).toMatchObject({
     ok: true,
     message: `Started ${key} in a new terminal`,
   });
-  return { app, key, heard };
+  return prepared;
 }
 
 test("a started agent reaches the planner with its own token until its session is closed", async () => {
@@ -41,12 +48,11 @@ test("a started agent reaches the planner with its own token until its session i
 });
 
 test("an agent at work asks, gets its answer and hands the task back", async () => {
-  const { app, key, heard } = await startAgent([
+  const { app, key, heard, state } = await startAgent([
     { call: "report_progress", with: { plan: [{ step: "Look" }] } },
     { call: "ask_user", with: { question: "Blue or red?" } },
     { call: "finish_task", with: { summary: "It is blue." } },
   ]);
-  const state = async () => (await app.request("/api/state")).json();
   await expect.poll(async () => (await state()).asks).toMatchObject([{ text: "Blue or red?", here: true }]);
   const [ask] = (await state()).asks;
   expect(await app.actions.answerAskAction(ask.id, "Blue")).toMatchObject({ ok: true });
@@ -56,7 +62,7 @@ test("an agent at work asks, gets its answer and hands the task back", async () 
 });
 
 test("a permission that an agent stops waiting for is no longer asked here", async () => {
-  const { app } = await startAgent([{ until: "closed" }], { remoteAnswers: true });
+  const { app, state } = await startAgent([{ until: "closed" }], { remoteAnswers: true });
   const standIns = join(app.folder, "stand-ins");
   const started = () => readFileSync(join(standIns, "started.jsonl"), "utf8");
   await expect.poll(started).toContain("OMBRISK_TOKEN");
@@ -67,8 +73,35 @@ test("a permission that an agent stops waiting for is no longer asked here", asy
     ...["-d", '{"tool_name":"Bash","tool_input":{"command":"ls"}}'],
     `${app.url}/api/sessions/${session}/permission`,
   ]);
-  const asks = async () => (await (await app.request("/api/state")).json()).asks;
+  const asks = async () => (await state()).asks;
   await expect.poll(asks).toMatchObject([{ tool: "Bash", text: "Bash: ls", here: true }]);
   hook.kill("SIGKILL");
   await expect.poll(asks).toEqual([]);
+});
+
+test("what the user's own agent asks for happens once the user allows it", async () => {
+  const { app, key, heard, state } = await prepareAgents([{ call: "finish_task", with: { summary: "Red" } }]);
+  const agent = await app.connectAgent();
+  const ask = (name: string, given: object) => agent.callTool({ name, arguments: { task: key, ...given } });
+  const allowed = async () => {
+    const [approval] = (await state()).approvals;
+    return app.actions.approveLaunchAction(approval.id);
+  };
+  await agent.callTool({ name: "set_folder", arguments: { area: "Dev", folder: app.folder } });
+  await ask("start_session", { agent: "codex" });
+  expect((await state()).approvals).toMatchObject([
+    { kind: "folder", title: "Dev's workspace", folder: app.folder, from: "an agent over MCP" },
+    { kind: "start", key, title: "Tidy up", agent: "Codex · Terminal" },
+  ]);
+  expect(await allowed()).toMatchObject({ ok: true, message: `Dev's workspace uses ${app.folder} here now` });
+  expect(await allowed()).toMatchObject({ ok: true, message: expect.stringContaining(`Started ${key}`) });
+  await expect.poll(async () => (await state()).waiting).toMatchObject([{ key, note: "Red" }]);
+
+  await ask("request_changes", { changes: "Blue" });
+  await app.actions.denyLaunchAction((await state()).approvals[0].id);
+  await ask("request_changes", { changes: "Green" });
+  expect(await allowed()).toMatchObject({ ok: true, message: "Sent to Codex in a new terminal" });
+  await expect.poll(() => heard("start_task")).toHaveLength(2);
+  expect(heard("start_task")[1]).toContain("Green");
+  expect((await state()).approvals).toEqual([]);
 });

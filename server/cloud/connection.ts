@@ -12,7 +12,7 @@ export const supabaseConfig = () => ({
 });
 
 /** Where the hosted app answers, without a final "/". */
-function cloudOrigin(): string {
+export function cloudOrigin(): string {
   const { OMBRISK_PUBLIC_ORIGIN, OMBRISK_CLOUD_ORIGIN } = process.env;
   return (OMBRISK_PUBLIC_ORIGIN || OMBRISK_CLOUD_ORIGIN || "https://app.tavrenly.example").replace(
     /\/+$/,

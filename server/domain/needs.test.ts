@@ -1,31 +1,9 @@
 import { expect, test } from "vitest";
-import { NO_AGENT_TOOLS } from "./agents.ts";
 import { cleanNeeds, deviceWithNeeds, missingFrom, needKey, needList, toolsOn } from "./needs.ts";
-import type { AgentExtras, Device } from "./types.ts";
+import { deviceOf } from "./records.testing.ts";
+import type { Device } from "./types.ts";
 
 const NOW = Date.parse("2026-03-05T10:00:00Z");
-
-function device(id: string, change: Partial<Device> = {}, extras?: Partial<AgentExtras>): Device {
-  const tools = extras
-    ? { ...NO_AGENT_TOOLS, extras: { mcp: [], plugins: [], skills: 0, hooks: [], ...extras } }
-    : NO_AGENT_TOOLS;
-  return {
-    id,
-    name: id,
-    platform: "win32",
-    remoteStart: "auto",
-    remoteCode: false,
-    agents: { claude: tools, codex: NO_AGENT_TOOLS },
-    createdAt: "",
-    lastSeenAt: null,
-    checkedAt: null,
-    revokedAt: null,
-    isDefault: false,
-    appVersion: null,
-    otherSessions: [],
-    ...change,
-  };
-}
 
 test("a tool is the same however its name is written", () => {
   const spellings = [
@@ -43,7 +21,7 @@ test("a tool is the same however its name is written", () => {
 });
 
 test("what a computer lacks is told in words", () => {
-  const desk = device("desk", {}, { mcp: ["postgres"], plugins: ["figma"] });
+  const desk = deviceOf("desk", {}, { mcp: ["postgres"], plugins: ["figma"] });
   expect(toolsOn(desk, "claude")).toEqual(["postgres", "figma"]);
   expect(toolsOn(desk, "codex")).toBeNull();
   expect(missingFrom(["Mail", "Postgres"], toolsOn(desk, "claude"))).toEqual(["Mail"]);
@@ -56,14 +34,14 @@ test("a task goes to a computer that has its tools and is online", () => {
   const mail = { account: ["Mail"] };
   const found = (devices: Device[], needs = ["mail"], leftOut: string | null = null) =>
     deviceWithNeeds(needs, "claude", devices, "asked", leftOut, NOW)?.id ?? null;
-  const asked = device("asked", {}, mail);
-  const usual = device("usual", { isDefault: true }, mail);
+  const asked = deviceOf("asked", {}, mail);
+  const usual = deviceOf("usual", { isDefault: true }, mail);
 
   expect(found([usual, asked])).toBe("asked");
   expect(found([{ ...usual, ...online }, asked])).toBe("usual");
-  expect(found([device("other", online, mail), { ...asked, ...online }])).toBe("asked");
-  expect(found([device("bare", online), usual])).toBe("usual");
-  expect(found([device("bare"), usual], [])).toBe("usual");
+  expect(found([deviceOf("other", online, mail), { ...asked, ...online }])).toBe("asked");
+  expect(found([deviceOf("bare", online), usual])).toBe("usual");
+  expect(found([deviceOf("bare"), usual], [])).toBe("usual");
   expect(found([{ ...asked, revokedAt: "2026-03-01T00:00:00Z" }])).toBeNull();
   expect(found([{ ...asked, remoteStart: "off" }])).toBeNull();
   expect(found([asked], ["mail"], "asked")).toBeNull();

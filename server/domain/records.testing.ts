@@ -1,5 +1,6 @@
 /* not translated */
-import type { Project, Session, Settings, Task } from "./types.ts";
+import { NO_AGENT_TOOLS } from "./agents.ts";
+import type { AgentExtras, Device, Project, Session, Settings, Task } from "./types.ts";
 
 // Records for the tests of the planning modules: a test names only the fields that matter to it.
 
@@ -84,6 +85,29 @@ export function sessionOf(taskId: number, change: Partial<Session> = {}): Sessio
     note: null,
     cliSessionId: null,
     usage: null,
+    ...change,
+  };
+}
+
+/** A computer of the account; `extras` are what Claude Code has there. */
+export function deviceOf(id: string, change: Partial<Device> = {}, extras?: Partial<AgentExtras>): Device {
+  const tools = extras
+    ? { ...NO_AGENT_TOOLS, extras: { mcp: [], plugins: [], skills: 0, hooks: [], ...extras } }
+    : NO_AGENT_TOOLS;
+  return {
+    id,
+    name: id,
+    platform: "win32",
+    remoteStart: "auto",
+    remoteCode: false,
+    agents: { claude: tools, codex: NO_AGENT_TOOLS },
+    createdAt: "",
+    lastSeenAt: null,
+    checkedAt: null,
+    revokedAt: null,
+    isDefault: false,
+    appVersion: null,
+    otherSessions: [],
     ...change,
   };
 }

@@ -50,6 +50,12 @@ export const taskAgentField = z
   .describe(
     "Who does the task: claude (Claude Code), codex (Codex), or human (only the user can do it; it never gets an agent session)",
   );
+export const computerField = z
+  .string()
+  .max(200)
+  .describe(
+    "Computer name or id from list_computers; defaults to this computer, or the only online computer with task notes in Cloud.",
+  );
 export const doneWhenField = z
   .array(z.string())
   .max(20)

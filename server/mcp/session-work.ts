@@ -41,14 +41,14 @@ export async function sessionToFinish(task: Task, sessionId?: string): Promise<S
   return latest?.status === "finished" ? latest : null;
 }
 
-function refuseHumanTask({ key, agent }: Task): void {
+export function refuseHumanTask({ key, agent }: Task): void {
   if (agent !== "human") return;
   refuse(
     `${key} is marked as the user's own task (human), so it never gets an agent session. Ask the user before changing that with update_task.`,
   );
 }
 
-async function taskAgent(task: Task): Promise<Agent | null> {
+export async function taskAgent(task: Task): Promise<Agent | null> {
   const project = task.projectId ? await store.getProject(task.projectId) : null;
   return agentOf(task, project?.agent);
 }

@@ -44,11 +44,15 @@ export const TOOL_GROUPS = [
     label: "Calendar",
     tools: ["list_events", "create_event", "update_event", "delete_event", "get_agenda", "reschedule_day"],
   },
+  { label: "Computers", tools: ["list_computers", "set_folder"] },
+  { label: "Task notes", tools: ["list_task_note_displays", "show_task_note"] },
   {
     label: "Sessions",
     tools: [
       "list_sessions",
+      "start_session",
       "close_session",
+      "request_changes",
       "get_next_task",
       "start_task",
       "attach_image",

@@ -1,0 +1,76 @@
+import { thisDevice } from "../agents/this-device.ts";
+import { authState, usesCloud } from "../cloud/connection.ts";
+import { MODE } from "../device/mode.ts";
+import { localNoteDisplays, noteDisplaysFresh } from "../device/note-displays.ts";
+import type { Device, DisplayInfo } from "../domain/types.ts";
+import { store } from "../store/facade.ts";
+import { refuse } from "./refusal.ts";
+import { joined } from "./texts.ts";
+
+/** The user's computers, this one first. Without an account its id is "", and null means that none of them is this one. */
+export async function userComputers(): Promise<{ list: Device[]; hereId: string | null }> {
+  const here = MODE === "desktop" ? await thisDevice() : null;
+  if (here && !(await usesCloud())) return { list: [here], hereId: here.id };
+  const others = (await store.listDevices()).filter(({ id, revokedAt }) => !revokedAt && id !== here?.id);
+  return here?.id ? { list: [here, ...others], hereId: here.id } : { list: others, hereId: null };
+}
+
+export const NO_COMPUTER = "None of the user's computers is signed in to Tavrenly.";
+
+/** The computer with this id or name, or the only one whose name begins so. */
+export function pickComputer(text: string, list: readonly Device[]): Device {
+  const wanted = text.trim();
+  const name = wanted.toLowerCase();
+  const begun = list.filter((device) => name && device.name.toLowerCase().startsWith(name));
+  const found =
+    list.find(({ id }) => id && id === wanted) ??
+    list.find((device) => device.name.toLowerCase() === name) ??
+    (begun.length === 1 ? begun[0] : null);
+  if (found) return found;
+  if (list.length === 0) refuse(NO_COMPUTER);
+  refuse(`No computer named ${text}. The user's computers: ${namesOf(list)}.`);
+}
+
+export const namesOf = (computers: readonly Device[]) => computers.map(({ name }) => name).join(", ");
+
+/** The computer that shows task notes, with its displays: the one named, else this one, else the only one that tells. */
+export async function displayTarget(text?: string): Promise<{ device: Device; snapshot: DisplayInfo }> {
+  const { list, hereId } = await userComputers();
+  const device = text === undefined ? list.find(({ id }) => id === hereId) : pickComputer(text, list);
+  if (device) {
+    const scope = device.id === hereId && ((await authState())?.user.id ?? "local");
+    const snapshot = (scope && localNoteDisplays(scope)) || (await store.getTaskNoteDisplays(device.id));
+    if (noteDisplaysFresh(snapshot)) return { device, snapshot };
+    refuse(`${device.name} is not reporting its displays. Open or update its Tavrenly desktop app first.`);
+  }
+  const reported = await Promise.all(
+    list.map(async (one) => ({ device: one, snapshot: await store.getTaskNoteDisplays(one.id) })),
+  );
+  const current = reported.flatMap(({ device, snapshot }) =>
+    noteDisplaysFresh(snapshot) ? [{ device, snapshot }] : [],
+  );
+  const [only, another] = current;
+  if (only && !another) return only;
+  if (another) {
+    const names = namesOf(current.map((one) => one.device));
+    refuse(`Ask which computer should show the notes: ${names}.`);
+  }
+  refuse(
+    "No desktop app is reporting its displays. Open or update Tavrenly on the computer where the notes should appear.",
+  );
+}
+
+export function displayLines({ displays, defaultDisplay }: DisplayInfo): string {
+  return displays
+    .map(({ id, label, primary, width, height, x, y, openCount, capacity }, index) =>
+      joined([
+        `${index + 1}. ${label} (display: ${id})`,
+        primary && "primary",
+        id === defaultDisplay && "remembered choice",
+        `${width}×${height} usable`,
+        `position ${x}, ${y}`,
+        `${openCount}/${capacity} notes`,
+      ]),
+    )
+    .join("\n");
+}
