@@ -78,6 +78,8 @@ type App = {
   getLoginItemSettings(program?: { path?: string; args?: string[] }): {
     openAtLogin: boolean;
     wasOpenedAtLogin: boolean;
+    /** On Windows, whatever the entry is called. */
+    executableWillLaunchAtLogin: boolean;
   };
   setLoginItemSettings(item: { openAtLogin: boolean; name?: string; path?: string; args?: string[] }): void;
   on(event: "second-instance", listener: (event: Cancellable, argv: string[]) => void): unknown;
@@ -93,6 +95,8 @@ export type WindowOptions = Partial<Bounds> & {
   icon?: string;
   backgroundColor?: string;
   show?: boolean;
+  /** Without it a window that starts hidden tells its page so, and is never "ready-to-show". */
+  paintWhenInitiallyHidden?: boolean;
   frame?: boolean;
   /** A panel lies over other programs on macOS without making this one the active one. */
   type?: "panel";

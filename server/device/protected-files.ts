@@ -37,15 +37,18 @@ export function readSecureJson(path: string): unknown {
   }
 }
 
-/** Replaces the file whole: a reader sees the old value or the new one, also after a power cut. */
 export function writeSecureJson(path: string, value: unknown): void {
   const text = JSON.stringify(value);
   const key = dataKey();
-  const stored = key ? PREFIX + encrypted(text, key, basename(path)) : text;
+  writeWhole(path, key ? PREFIX + encrypted(text, key, basename(path)) : text);
+}
+
+/** Replaces the file: a reader sees the old content or the new one, also after a power cut. */
+export function writeWhole(path: string, content: string | Buffer): void {
   mkdirSync(dirname(path), { recursive: true, mode: 0o700 });
   const unfinished = `${path}.${process.pid}.tmp`;
   try {
-    writeFileSync(unfinished, stored, { mode: 0o600, flush: true });
+    writeFileSync(unfinished, content, { mode: 0o600, flush: true });
     replaceFile(unfinished, path);
   } catch (failure) {
     // On a full disk it would take the last room.
@@ -93,9 +96,11 @@ export function replaceFile(newFile: string, path: string): void {
  * The file's text, or null when there is no such file. One that is there but can't be read now must not count as
  * missing: the next write would replace it.
  */
-export function readIfThere(path: string): string | null {
+export const readIfThere = (path: string): string | null => bytesIfThere(path)?.toString("utf8") ?? null;
+
+export function bytesIfThere(path: string): Buffer | null {
   try {
-    return onceFree(() => readFileSync(path, "utf8"));
+    return onceFree(() => readFileSync(path));
   } catch (error) {
     if ((error as NodeJS.ErrnoException).code === "ENOENT") return null;
     throw error;

@@ -1,0 +1,67 @@
+import type { AppState } from "../server/domain/types.ts";
+import type { Notice } from "./notification.ts";
+import type { Texts } from "./texts.ts";
+
+const lines = (...texts: (string | null)[]) => texts.filter(Boolean).join("\n");
+
+const subjectOf = (key: string | null) => key || /* not translated */ "A session";
+
+/** A session whose agent has handed the work back. */
+export function finishedNotice(session: AppState["waiting"][number], t: Texts): Notice {
+  const { key, title, note, outcome, questions } = session;
+  const count = questions === 1 ? t("1 question") : t("{0} questions", [questions]);
+  const values = [subjectOf(key), questions ? t(" · {0} for you", [count]) : ""];
+  const titles = {
+    blocked: t("{0} is blocked{1}", values),
+    partial: t("{0} is partly done{1}", values),
+    done: t("{0} is finished{1}", values),
+  };
+  return { title: titles[outcome ?? "done"] ?? titles.done, body: lines(title, note) };
+}
+
+/* translated */ const ATTENTION_TITLES: Record<string, string> = {
+  permission: "{0} asks for your permission",
+  question: "{0} has a question for you",
+  input: "{0} has a question for you",
+  limit: "{0} stopped at a usage limit",
+  capacity: "{0}: model at capacity",
+  locked: "{0}: conversation open elsewhere",
+  error: "{0}: agent stopped on an error",
+  setup: "{0}: check agent startup",
+  send_prompt: "{0}: send the first message",
+};
+
+/** A running session whose agent waits for the user. */
+export function attentionNotice(session: AppState["attention"][number], t: Texts): Notice {
+  const { key, title, kind, text } = session;
+  const heading = ATTENTION_TITLES[kind] ?? "{0} is waiting for you";
+  return { title: t(heading, [subjectOf(key)]), body: lines(title, text) };
+}
+
+type Approval = AppState["approvals"][number];
+
+/** What somebody else wants this computer to do. Nothing starts until the user allows it. */
+export function approvalNotice(approval: Approval, t: Texts): Notice {
+  const { kind, folder, title, from } = approval;
+  const asked = t("Asked by {0}. Open Tavrenly to allow or refuse it.", [from]);
+  return {
+    title: approvalTitle(approval, t),
+    body: lines(kind === "folder" ? (folder ?? null) : title, asked),
+  };
+}
+
+/** The agent comes with its surface: "Claude Code · Terminal". */
+function approvalTitle({ kind, key, title, agent }: Approval, t: Texts): string {
+  const subject = key || "a session";
+  switch (kind) {
+    case "folder":
+      return t("Use a folder for {0}?", [title]);
+    case "resume":
+      if (agent.endsWith("· Cloud")) return t("Pull {0} in from the cloud?", [subject]);
+      return t("Resume {0} with {1}?", [subject, agent]);
+    case "changes":
+      return t("Send {0} back to {1} with changes?", [subject, agent.split(" · ")[0] || "its agent"]);
+    default:
+      return t("Start {0} with {1}?", [subject, agent]);
+  }
+}

@@ -1,0 +1,15 @@
+import { join } from "node:path";
+import type { Desktop } from "./state.ts";
+
+export type Notice = { title: string; body: string };
+
+/** Nothing happens where the system shows no notifications. */
+export function showNotification(desktop: Desktop, notice: Notice, onClick?: () => void): void {
+  const { shell, files, notifications } = desktop;
+  if (!shell.Notification.isSupported()) return;
+  const notification = new shell.Notification({ ...notice, icon: join(files.scripts, "icon.png") });
+  notifications.add(notification);
+  notification.on("close", () => notifications.delete(notification));
+  if (onClick) notification.on("click", onClick);
+  notification.show();
+}

@@ -1,0 +1,115 @@
+import { spawn } from "node:child_process";
+import { closeSync, mkdirSync, openSync, statSync, writeSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
+import { removeLeftovers } from "../server/device/protected-files.ts";
+import { dataKey } from "./data-key.ts";
+import { isOurServer, PORT, somebodyAnswers } from "./http.ts";
+import type { Desktop } from "./state.ts";
+import { desktopText } from "./texts.ts";
+
+const LONGEST_LOG = 5_000_000;
+
+/** Settles once the server of this run has proved itself. `onExit` hears of its end, whenever that is. */
+export async function startServer(desktop: Desktop, onExit: (code: number | null) => void): Promise<void> {
+  // One that was too slow at the last try may still get there. A second one would share its database.
+  if (!desktop.server) {
+    await untilPortIsFree(desktop);
+    launch(desktop, onExit);
+  }
+  const server = desktop.server;
+  const end = performance.now() + 30_000;
+  while (desktop.server === server && performance.now() < end) {
+    if (await isOurServer(desktop.windowKey)) return;
+    await pause(100);
+  }
+  const t = (text: string) => desktopText(text, desktop.language);
+  throw new Error(
+    desktop.server === server
+      ? t("The server did not answer within 30 seconds.")
+      : t("The server stopped while starting."),
+  );
+}
+
+/** A server that an earlier run left behind ends by itself. */
+async function untilPortIsFree({ language }: Desktop): Promise<void> {
+  for (let attempt = 0; attempt < 100; attempt++) {
+    if (!(await somebodyAnswers())) return;
+    await pause(100);
+  }
+  if (await somebodyAnswers()) {
+    throw new Error(desktopText("Another program answers on port {0}.", language, [PORT]));
+  }
+}
+
+function launch(desktop: Desktop, onExit: (code: number | null) => void): void {
+  const { shell, files, platform, windowKey } = desktop;
+  mkdirSync(files.data, { recursive: true });
+  const log = openLog(files.log);
+  try {
+    writeSync(log, `\n--- ${new Date().toISOString()} starting Tavrenly ${shell.app.getVersion()}\n`);
+    const key = dataKey(shell.safeStorage, files.data);
+    if (!key)
+      writeSync(
+        log,
+        /* not translated */ "The OS keychain isn't available: secrets on disk are not encrypted.\n",
+      );
+    const folder = join(files.scripts, "server");
+    const server = spawn(nodeExecutable(process.execPath, platform), [join(folder, "main.js")], {
+      cwd: folder,
+      env: {
+        ...process.env,
+        PORT: String(PORT),
+        HOSTNAME: "127.0.0.1",
+        OMBRISK_DB: join(files.data, "ombrisk.db"),
+        OMBRISK_SEED: "empty",
+        OMBRISK_EXIT_WITH_PARENT: "1",
+        OMBRISK_UI_SECRET: windowKey,
+        OMBRISK_DATA_KEY: key ?? undefined,
+        ELECTRON_RUN_AS_NODE: "1",
+        NODE_ENV: "production",
+        NEXT_TELEMETRY_DISABLED: "1",
+      },
+      // The server ends when its input does: however this process goes, no server stays behind.
+      stdio: ["pipe", log, log],
+      windowsHide: true,
+    });
+    desktop.server = server;
+    const forget = (code: number | null) => {
+      if (desktop.server === server) desktop.server = null;
+      onExit(code);
+    };
+    server.once("exit", forget);
+    server.once("error", (failure) => {
+      console.error("[Tavrenly] The server couldn't be started", failure);
+      forget(null);
+    });
+  } finally {
+    closeSync(log);
+  }
+}
+
+function openLog(file: string): number {
+  mkdirSync(dirname(file), { recursive: true });
+  const size = statSync(file, { throwIfNoEntry: false })?.size ?? 0;
+  if (size > LONGEST_LOG) removeLeftovers([file]);
+  return openSync(file, "a");
+}
+
+export function stopServer(desktop: Desktop): void {
+  desktop.server?.kill();
+  desktop.server = null;
+}
+
+export function quit(desktop: Desktop): void {
+  desktop.quitting = true;
+  stopServer(desktop);
+  desktop.shell.app.quit();
+}
+
+/** On macOS the server would show as another app in the Dock, were it not run by the app's helper. */
+function nodeExecutable(executable: string, platform: NodeJS.Platform): string {
+  if (platform !== "darwin") return executable;
+  const helper = `${basename(executable)} Helper`;
+  return join(dirname(executable), "..", "Frameworks", `${helper}.app`, "Contents", "MacOS", helper);
+}
