@@ -1,13 +1,18 @@
+import type { ReactNode } from "react";
 import type { TaskContext } from "../../server/app/data/task-context.ts";
-import type { Task } from "../../server/domain/types.ts";
+import type { SessionReport, Task } from "../../server/domain/types.ts";
 import type { useAction } from "../shell/action.ts";
-import type { KnownWork } from "./task-work.ts";
+import type { KnownWork, SessionAction } from "./task-work.ts";
 
 /** What each part of the panel is given. */
 export type PartProps = {
   task: Task;
   ctx: TaskContext;
   work: KnownWork;
-  /** One runner for the whole panel: what it waits for disables what mustn't be pressed meanwhile. */
+  /** The shown one of the task's reports, and what leads to the others. */
+  report: SessionReport | undefined;
+  pager: ReactNode;
+  /** One runner for all fields: what it waits for disables what mustn't be pressed meanwhile. */
   action: ReturnType<typeof useAction>;
+  sessionAction: SessionAction;
 };

@@ -3,6 +3,7 @@ import type { TaskContext } from "../../server/app/data/task-context.ts";
 import { eventLine } from "../../server/domain/attention.ts";
 import type { Task } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
+import { ReportPager } from "../sessions/report-pager.tsx";
 import { useAction } from "../shell/action.ts";
 import { AreaMark, Icon } from "../shell/icons.tsx";
 import { takeTexts, useAddition } from "../shell/kept-text.ts";
@@ -10,10 +11,11 @@ import { useTranslation } from "../shell/language.tsx";
 import { AddField, Remove } from "../shell/text-fields.tsx";
 import { cx, IconButton } from "../shell/ui.tsx";
 import type { PartProps } from "./part-props.ts";
+import { SessionCard } from "./session-card.tsx";
 import { GeneralFields } from "./task-general.tsx";
 import { FloatTaskButton, Tick } from "./task-row.tsx";
 import { Description, DoneWhen, Title } from "./task-texts.tsx";
-import { useTaskWork } from "./task-work.ts";
+import { useSessionAction, useTaskWork } from "./task-work.ts";
 
 type DetailProps = {
   /** As its page has it, or had it last. */
@@ -39,7 +41,22 @@ export function TaskDetail({ task: listed, unlisted, ctx, onClose }: DetailProps
   useLayoutEffect(() => {
     if (isDeleted) setLeft(takeTexts(`${listed.id} `));
   }, [isDeleted, listed.id]);
-  const parts = { task, ctx, work, action };
+  const sessionAction = useSessionAction(work);
+  // By its id, so that a report that comes in takes nobody's place.
+  const [opened, openReport] = useState<number | null>(null);
+  const { reports } = work;
+  const index = Math.max(
+    0,
+    reports.findIndex(({ id }) => id === opened),
+  );
+  const pager = (
+    <ReportPager
+      count={reports.length}
+      index={index}
+      onChange={(chosen) => openReport(chosen > 0 ? reports[chosen]!.id : null)}
+    />
+  );
+  const parts = { task, ctx, work, report: reports[index], pager, action, sessionAction };
   const area = ctx.areas.find(({ id }) => id === task.areaId);
   const project = ctx.projects.find(({ id }) => id === task.projectId);
 
@@ -78,6 +95,7 @@ export function TaskDetail({ task: listed, unlisted, ctx, onClose }: DetailProps
           <Title {...parts} />
           <Description {...parts} />
           <DoneWhen {...parts} />
+          <SessionCard {...parts} />
           <GeneralFields {...parts} />
           <Subtasks {...parts} />
           <hr className="rule" />

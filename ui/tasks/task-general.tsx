@@ -3,9 +3,9 @@ import { DOER_LABEL } from "../../server/domain/agents.ts";
 import { dueInfo } from "../../server/domain/dates.ts";
 import { REPEAT_LABEL, REPEATS } from "../../server/domain/repeat.ts";
 import { PRIORITY_LABEL, STATUS_LABEL } from "../../server/domain/tasks.ts";
-import type { Doer, Priority, Project, Repeat, Task, TaskStatus } from "../../server/domain/types.ts";
+import type { Priority, Repeat, Task, TaskStatus } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
-import { DoerIcon, doerItems } from "../sessions/doer.tsx";
+import { DoerIcon } from "../sessions/doer.tsx";
 import { useOptimisticList } from "../shell/action.ts";
 import { Choice, FieldRow, Value } from "../shell/fields.tsx";
 import { AreaMark, Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
@@ -13,12 +13,19 @@ import { useAddition } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { AddField } from "../shell/text-fields.tsx";
 import { cx } from "../shell/ui.tsx";
+import { AgentFields } from "./agent-fields.tsx";
 import { dayAndTime } from "./chips.tsx";
 import { DateField } from "./date-picker.tsx";
 import type { PartProps } from "./part-props.ts";
-import { areaItems, priorityItems, projectItems, statusItems } from "./task-choices.tsx";
 import {
-  doneBy,
+  areaItems,
+  type DoerProps,
+  doerChoice,
+  priorityItems,
+  projectItems,
+  statusItems,
+} from "./task-choices.tsx";
+import {
   ESTIMATE_CHOICES,
   finishChoices,
   finishOf,
@@ -32,8 +39,9 @@ import {
 const STATUSES = Object.keys(STATUS_LABEL) as TaskStatus[];
 
 /** What is chosen about a task, each field a line. */
-export function GeneralFields({ task, ctx, action }: PartProps) {
+export function GeneralFields(parts: PartProps) {
   const t = useTranslation();
+  const { task, ctx, action } = parts;
   const { areas, projects } = ctx;
   const area = areas.find(({ id }) => id === task.areaId);
   const project = projects.find(({ id }) => id === task.projectId);
@@ -160,6 +168,7 @@ export function GeneralFields({ task, ctx, action }: PartProps) {
         <FieldRow label={t("Labels")}>
           <Labels task={task} action={action} />
         </FieldRow>
+        <AgentFields {...parts} project={project} save={save} />
       </dl>
     </>
   );
@@ -183,15 +192,9 @@ function DueValue({ due, ...rest }: ComponentProps<"button"> & { due: string | n
   );
 }
 
-type DoneByProps = {
-  task: Task;
-  project: Project | undefined;
-  pending: boolean;
-  save: (changes: Partial<Task>) => void;
-};
-
-function DoneBy({ task, project, pending, save }: DoneByProps) {
+function DoneBy(props: DoerProps) {
   const t = useTranslation();
+  const { task, project } = props;
   const usual = project?.agent;
   let shown = t("Not decided");
   if (task.agent) shown = t(DOER_LABEL[task.agent]);
@@ -201,11 +204,7 @@ function DoneBy({ task, project, pending, save }: DoneByProps) {
       icon={<DoerIcon doer={task.agent ?? usual} />}
       unset={!task.agent}
       aria-label={t("Change Done by")}
-      items={doerItems(project, { doer: null, label: t("Not decided") }, t).map((item) => ({
-        ...item,
-        disabled: pending,
-      }))}
-      onChoose={(doer) => save(doneBy((doer || null) as Doer | null, task, project))}
+      {...doerChoice(props, t)}
     >
       {shown}
     </Choice>

@@ -64,10 +64,10 @@ export function Description({ task, action: { run } }: PartProps) {
 
 const sent = (_: string[], items: string[]) => items;
 
-/** What must be true when the task is done, and what the newest report says about it. */
-export function DoneWhen({ task, work, action: { run } }: PartProps) {
+/** What must be true when the task is done, and what the shown report says about it. */
+export function DoneWhen({ task, report, action: { run } }: PartProps) {
   const t = useTranslation();
-  const criteria = work.reports[0]?.criteria;
+  const criteria = report?.criteria;
   // A quick second change builds on the list as it was last sent.
   const [items, show] = useOptimisticList(task.doneWhen, sent);
   const [known, setKnown] = useState(() => followItems([], items));

@@ -1,5 +1,8 @@
+import { useLayoutEffect, useRef, useState } from "react";
 import type { TaskWork } from "../../server/app/data/task-context.ts";
+import type { ActionResult } from "../../server/domain/types.ts";
 import { NO_USE } from "../../server/domain/usage.ts";
+import { useAction } from "../shell/action.ts";
 import { lookUps, useFound } from "../shell/look-ups.ts";
 
 /* What agents did on the open task. */
@@ -7,7 +10,17 @@ import { lookUps, useFound } from "../shell/look-ups.ts";
 /** `task` is missing as long as nobody has looked. */
 export type KnownWork = Omit<TaskWork, "task"> & { task?: TaskWork["task"] };
 
-const NONE: KnownWork = { session: null, events: [], reports: [], pending: [], agentUse: NO_USE };
+const NONE: KnownWork = {
+  session: null,
+  events: [],
+  reports: [],
+  pending: [],
+  agentUse: NO_USE,
+  elsewhere: false,
+  changesOk: false,
+  changesVia: null,
+  asksTrust: false,
+};
 
 const works = lookUps<number, TaskWork>((taskId) => `/api/tasks/${taskId}/work`);
 
@@ -15,3 +28,31 @@ export const lookUpWork = works.lookUp;
 
 export const useTaskWork = (taskId: number, version: number): KnownWork =>
   useFound(works, taskId, version) ?? NONE;
+
+export type SessionAction = ReturnType<typeof useSessionAction>;
+
+/**
+ * Runs what the user does with the task's session, one thing at a time. It has a runner of its own: a click on
+ * "Start" ends the writing of a description, whose saving must not disable the button under the pointer.
+ */
+export function useSessionAction(work: KnownWork) {
+  const { pending, run } = useAction();
+  const latest = useRef(work);
+  useLayoutEffect(() => {
+    latest.current = work;
+  }, [work]);
+  // The page has its new data a moment before the session is read again: a double click falls into it.
+  const [changed, setChanged] = useState<KnownWork | null>(null);
+  const busy = pending || changed === work;
+  return {
+    busy,
+    run(operation: () => Promise<ActionResult>) {
+      if (busy) return;
+      run(async () => {
+        const answer = await operation();
+        if (answer.ok) setChanged(latest.current);
+        return answer;
+      });
+    },
+  };
+}

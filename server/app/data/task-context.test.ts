@@ -1,4 +1,7 @@
-import { expect, test } from "vitest";
+import { join } from "node:path";
+import { expect, test, vi } from "vitest";
+import { agentFiles } from "../../agents/agent-files.testing.ts";
+import { updateDevice } from "../../device/config.ts";
 import { store } from "../../store/facade.ts";
 import { freshStart } from "../../store/fresh-start.testing.ts";
 import { taskContext, taskWork } from "./task-context.ts";
@@ -40,4 +43,24 @@ test("rows get sessions that matter now, and an open task all that agents did on
   expect(work).toMatchObject({ session: { id: newer.id }, agentUse: { sessions: 2, tokens: 10, ms: 5000 } });
   expect(work.events.map(({ text }) => text)).toEqual(["Halfway", "Run the tests", "Connected"]);
   expect(work.reports.map(({ summary }) => summary)).toEqual([6, 5, 4, 3, 2].map((n) => `Report ${n}`));
+});
+
+test("an open task says whether its session takes changes and whether its agent will ask about the folder", async () => {
+  const files = agentFiles();
+  try {
+    freshStart({ folder: files.folder });
+    const trusted = join(files.folder, "trusted");
+    files.write("claude/.claude.json", { projects: { [trusted]: { hasTrustDialogAccepted: true } } });
+    const { id: taskId } = await store.createTask({ title: "One" });
+    expect(await taskWork(taskId)).toMatchObject({ asksTrust: false, changesOk: false });
+    updateDevice({ trustFolders: false });
+    expect(await taskWork(taskId)).toMatchObject({ asksTrust: true });
+
+    const { id } = await store.createSession({ taskId, agent: "claude", folder: trusted });
+    expect(await taskWork(taskId)).toMatchObject({ asksTrust: false, changesOk: false, elsewhere: false });
+    await store.updateSession(id, { status: "finished" });
+    expect(await taskWork(taskId)).toMatchObject({ asksTrust: true, changesOk: true, changesVia: null });
+  } finally {
+    vi.unstubAllEnvs();
+  }
 });

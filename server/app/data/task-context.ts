@@ -1,5 +1,9 @@
+import { deviceIdFor, runsHere } from "../../agents/this-device.ts";
+import { trustCheck } from "../../agents/trust.ts";
 import { authState } from "../../cloud/connection.ts";
+import { deviceConfig } from "../../device/config.ts";
 import { MODE } from "../../device/mode.ts";
+import { agentOf } from "../../domain/agents.ts";
 import { isNeutralEvent } from "../../domain/attention.ts";
 import { isLiveSession } from "../../domain/sessions.ts";
 import type {
@@ -12,6 +16,8 @@ import type {
   Task,
 } from "../../domain/types.ts";
 import { type AgentUse, addUse, NO_USE, sessionUse } from "../../domain/usage.ts";
+import { changesProblemIn, changesViaIn } from "../../sessions/lifecycle.ts";
+import { plannedFolder, plannedSurface } from "../../sessions/place.ts";
 import { floatingTaskScope } from "../../sessions/scope.ts";
 import { store } from "../../store/facade.ts";
 
@@ -74,26 +80,60 @@ export type TaskWork = {
   pending: Attachment[];
   /** In all sessions. */
   agentUse: AgentUse;
+  /** The session belongs to another computer. */
+  elsewhere: boolean;
+  /** Whether the session takes written changes from this computer. */
+  changesOk: boolean;
+  /** The other computer that they can be sent to instead. */
+  changesVia: string | null;
+  /** Claude Code will first ask in its terminal whether the user trusts the folder. */
+  asksTrust: boolean;
 };
 
 const REPORTS = 5;
 
 export async function taskWork(taskId: number): Promise<TaskWork> {
-  const [task, sessions, reports] = await Promise.all([
+  const [task = null, sessions, reportsOf] = await Promise.all([
     store.getTask(taskId),
     store.listSessions({ taskId }),
     store.reportsForTasks([taskId], REPORTS),
   ]);
   const [session = null] = sessions;
-  const [events, pending] = session
-    ? await Promise.all([store.sessionEvents(session.id), store.pendingImages([session.id])])
-    : [[], new Map<string, Attachment[]>()];
+  const reports = reportsOf.get(taskId) ?? [];
+  const [events, pending, project] = await Promise.all([
+    session ? store.sessionEvents(session.id) : [],
+    session ? store.pendingImages([session.id]) : new Map<string, Attachment[]>(),
+    task?.projectId ? store.getProject(task.projectId) : null,
+  ]);
+  const changes = { task, live: sessions.some(isLiveSession), newest: reports[0] };
   return {
-    task: task ?? null,
+    task,
     session,
     events,
-    reports: reports.get(taskId) ?? [],
+    reports,
     pending: pending.get(session?.id ?? "") ?? [],
     agentUse: sessions.map(sessionUse).reduce(addUse, NO_USE),
+    elsewhere: session !== null && !(MODE === "desktop" && runsHere(session.deviceId)),
+    changesOk: session !== null && !changesProblemIn(session, changes),
+    changesVia: session && changesViaIn(session, changes),
+    asksTrust: task !== null && asksTrust(task, project, session),
   };
+}
+
+/** Whether Claude Code will ask about the folder in which it works on the task, or would when it is started. */
+function asksTrust(task: Task, project: Project | null | undefined, session: Session | null): boolean {
+  if (MODE !== "desktop") return false;
+  const folder = session && isLiveSession(session) ? folderOf(session) : nextFolder(task, project);
+  return folder !== null && (trustCheck()?.(folder) ?? false);
+}
+
+const folderOf = ({ agent, surface, deviceId, folder }: Session) =>
+  agent === "claude" && surface === "terminal" && runsHere(deviceId) ? folder : null;
+
+function nextFolder(task: Task, project: Project | null | undefined): string | null {
+  // Otherwise the planner answers for the user when it starts the agent.
+  if (deviceConfig().trustFolders) return null;
+  const isClaudeHere =
+    agentOf(task, project?.agent) === "claude" && runsHere(deviceIdFor(task.deviceId, project?.deviceId));
+  return isClaudeHere && plannedSurface(task, "claude") !== "desktop" ? plannedFolder(task) : null;
 }

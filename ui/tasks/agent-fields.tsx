@@ -1,0 +1,124 @@
+import Link from "next/link";
+import { AGENT_LABEL, agentOf, TRUST_FIRST } from "../../server/domain/agents.ts";
+import { isLiveSession } from "../../server/domain/sessions.ts";
+import type { Project, Session, Surface, Task } from "../../server/domain/types.ts";
+import { agentUseLine, hasUse } from "../../server/domain/usage.ts";
+import { DoerIcon } from "../sessions/doer.tsx";
+import { RequestStatus } from "../sessions/request-chip.tsx";
+import { Choice, FieldRow } from "../shell/fields.tsx";
+import { Icon, SurfaceIcon } from "../shell/icons.tsx";
+import { useTranslation } from "../shell/language.tsx";
+import { hasPage } from "../shell/pages.ts";
+import type { PartProps } from "./part-props.ts";
+import { surfacePhrase } from "./session-words.ts";
+import { StartSessionButton } from "./start-session.tsx";
+import { doerChoice } from "./task-choices.tsx";
+
+type AgentProps = PartProps & {
+  project: Project | undefined;
+  save: (changes: Partial<Task>) => void;
+};
+
+const SURFACES: Surface[] = ["terminal", "desktop", "cloud"];
+
+/** Which agent works on the task, where and with what: the last lines of its fields. */
+export function AgentFields(props: AgentProps) {
+  const t = useTranslation();
+  const { task, project, work, action, sessionAction, save } = props;
+  const { session, agentUse, asksTrust } = work;
+  const agent = agentOf(task, project?.agent);
+  if (!agent && !session && !hasUse(agentUse)) return null;
+  return (
+    <>
+      <div className="fields-head">
+        {agent ? (
+          <>
+            <dt>{t("Agent")}</dt>
+            <dd>
+              <Choice
+                icon={<DoerIcon doer={agent} />}
+                aside={<Icon name="chevronDown" size={12} />}
+                aria-label={t("Change agent for new sessions")}
+                title={t("Same choice as Done by. Applies to new sessions.")}
+                {...doerChoice({ task, project, pending: action.pending, save }, t)}
+              >
+                {AGENT_LABEL[agent]}
+              </Choice>
+            </dd>
+          </>
+        ) : (
+          <dt className="col-span-2">{t("Session history")}</dt>
+        )}
+      </div>
+      {agent && (
+        <FieldRow label={t("Run in")}>
+          <Choice
+            unset={!task.runIn}
+            icon={task.runIn && <SurfaceIcon surface={task.runIn} />}
+            items={[
+              { value: "", label: t("Automatic") },
+              ...SURFACES.map((surface) => ({
+                value: surface,
+                icon: <SurfaceIcon surface={surface} />,
+                label: surfacePhrase(agent, surface, t),
+              })),
+            ]}
+            onChoose={(chosen) => {
+              const runIn = (chosen || null) as Surface | null;
+              // Models are chosen for terminals.
+              const keepsModel = !runIn || runIn === "terminal";
+              save({ runIn, ...(!keepsModel && { modelSettings: null }) });
+            }}
+          >
+            {task.runIn ? surfacePhrase(agent, task.runIn, t) : t("Automatic")}
+          </Choice>
+        </FieldRow>
+      )}
+      {(agent || session) && (
+        <FieldRow label={session && !isLiveSession(session) ? t("Last session") : t("Session")}>
+          {session ? (
+            <SessionLink session={session} />
+          ) : (
+            agent && (
+              <>
+                <StartSessionButton task={task} agent={agent} again={false} action={sessionAction} />
+                <RequestStatus match={({ taskId }) => taskId === task.id} className="mt-2" />
+              </>
+            )
+          )}
+        </FieldRow>
+      )}
+      {agent && !session && asksTrust && (
+        <dd className="col-start-2 my-1 text-control text-mut">{t(TRUST_FIRST)}</dd>
+      )}
+      {hasUse(agentUse) && (
+        <FieldRow label={t("Usage")}>
+          <span className="value" title={t("As the agents reported it")}>
+            <span className="truncate">{agentUseLine(agentUse, t.language)}</span>
+          </span>
+        </FieldRow>
+      )}
+    </>
+  );
+}
+
+function SessionLink({ session: { id, agent, status, surface } }: { session: Session }) {
+  const t = useTranslation();
+  const value = (
+    <>
+      <span className="icon">
+        <DoerIcon doer={agent} />
+      </span>
+      <span className="truncate">{AGENT_LABEL[agent]}</span>
+      <span className="aside">
+        {t(status)} {surfacePhrase(agent, surface, t)}
+      </span>
+    </>
+  );
+  if (!hasPage("/sessions")) return <span className="value">{value}</span>;
+  return (
+    <Link className="value" href={`/sessions?s=${id}`} prefetch={false}>
+      {value}
+    </Link>
+  );
+}

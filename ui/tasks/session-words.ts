@@ -1,0 +1,97 @@
+import { AGENT_LABEL, APP_LABEL, desktopStartText, TRUST_WAITING } from "../../server/domain/agents.ts";
+import { attentionOf, checkedIn, eventLine, waitingInTerminal } from "../../server/domain/attention.ts";
+import { fmtTime } from "../../server/domain/dates.ts";
+import { isAnswers, isLiveSession } from "../../server/domain/sessions.ts";
+import type { Translator } from "../../server/domain/translate.ts";
+import type { Agent, Session, SessionEvent, SessionReport, Surface } from "../../server/domain/types.ts";
+
+/* What an agent does on a task, in a sentence. */
+
+const PLACES: Record<Surface, Record<Agent, string>> = /* translated */ {
+  terminal: { claude: "in a terminal", codex: "in a terminal" },
+  desktop: { claude: "in the Claude app", codex: "in the Codex app" },
+  cloud: { claude: "in Claude Code on the web", codex: "in Codex cloud" },
+};
+
+export const surfacePhrase = (agent: Agent, surface: Surface, t: Translator) => t(PLACES[surface][agent]);
+
+/** What the session handed back last, whichever report is shown. */
+const reportOf = ({ id }: Session, reports: readonly SessionReport[]) =>
+  reports.find(({ sessionId }) => sessionId === id);
+
+/** Whom the sentence calls: the accent is for what needs the user. */
+export type Tone = "accent" | "neutral" | "faint" | "dim" | "danger";
+
+export type Known = {
+  session: Session;
+  events: readonly SessionEvent[];
+  /** On the task, the newest first. */
+  reports: readonly SessionReport[];
+  /** The agent first asks about its folder. */
+  asksTrust: boolean;
+};
+
+export function statusLine(known: Known, now: Date, t: Translator): { tone: Tone; text: string } {
+  const { session, reports } = known;
+  const { agent, status, note, startedAt, finishedAt } = session;
+  if (isLiveSession(session)) return liveLine(known, now, t);
+  const name = AGENT_LABEL[agent];
+  switch (status) {
+    case "finished": {
+      const values = [name, fmtTime(finishedAt ?? startedAt)];
+      const outcome = reportOf(session, reports)?.outcome;
+      if (outcome === "blocked") {
+        return { tone: "accent", text: t("{0} got stuck at {1} · needs you", values) };
+      }
+      if (outcome === "partial") {
+        return { tone: "accent", text: t("{0} handed back part of it at {1} · waiting for you", values) };
+      }
+      return { tone: "accent", text: t("{0} finished at {1} · waiting for you", values) };
+    }
+    case "done":
+      return { tone: "faint", text: t("{0} finished, marked done", [name]) };
+    case "closed":
+      return { tone: "dim", text: t("{0} session closed before it finished", [name]) };
+    default: {
+      const reason = note ? t.generated(note) : t("unknown error");
+      return { tone: "danger", text: t("Couldn't start: {0}", [reason]) };
+    }
+  }
+}
+
+function liveLine({ session, events, reports, asksTrust }: Known, now: Date, t: Translator) {
+  const { agent, status, surface, startedAt } = session;
+  const name = AGENT_LABEL[agent];
+  const needsYou = (text: string) => ({ tone: "accent" as const, text });
+  const atWork = (text: string) => ({ tone: "neutral" as const, text });
+
+  const attention = attentionOf(events);
+  if (attention) return needsYou(eventLine(attention, t.language));
+  if (status === "starting" && surface === "desktop") return needsYou(t.generated(desktopStartText(agent)));
+  if (asksTrust && surface === "terminal" && !checkedIn(events)) return needsYou(t(TRUST_WAITING));
+  if (surface !== "cloud" && waitingInTerminal(session, events, now)) {
+    return needsYou(
+      surface === "desktop"
+        ? t("Opened in the {0}. Send the first message there to start.", [t(APP_LABEL[agent])])
+        : t("{0} hasn't checked in yet. It may be waiting for you in its terminal.", [name]),
+    );
+  }
+  if (status === "starting") {
+    return atWork(t("Starting {0} · waiting for the agent to check in", [name]));
+  }
+  const report = reportOf(session, reports);
+  if (report?.changes && report.changesAt) {
+    const values = [name, fmtTime(report.changesAt)];
+    return atWork(
+      isAnswers(report.changes)
+        ? t("{0} is working with your answers since {1}", values)
+        : t("{0} is working on your changes since {1}", values),
+    );
+  }
+  const since = fmtTime(startedAt);
+  return atWork(
+    surface === "terminal"
+      ? t("Running in {0} since {1}", [name, since])
+      : t("Running {0} since {1}", [surfacePhrase(agent, surface, t), since]),
+  );
+}
