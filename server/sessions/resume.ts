@@ -51,7 +51,9 @@ async function resume(sessionId: string, target: Surface | null, reopen: boolean
   refuseIf(resumeProblem(session, target, reopen));
   const task = await readTask(session);
   const { folder, isOwn } = await resumeFolder(session, task);
-  const surface = target ?? session.surface;
+  // A session in the cloud is pulled from there into a terminal: none here knows its conversation.
+  const isPulled = session.surface === "cloud" && target === "terminal";
+  const surface = isPulled ? "cloud" : (target ?? session.surface);
   refuseIf(await agentProblem(session, task, surface));
 
   if (!isOwn) trustAhead(session.agent, folder);

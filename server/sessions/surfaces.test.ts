@@ -94,8 +94,10 @@ test("Claude Code on the web gets the task through a terminal", async () => {
     expect.stringMatching(`^Task ${task.key}: Say hi go Work on a new branch`),
   ]);
   expect(env.OMBRISK_TOKEN).toBeUndefined();
-  await resumeSession(session.id);
-  expect((await computer.start("claude", 2)).args).toEqual(["--teleport"]);
+  for (const [count, target] of [null, "terminal" as const].entries()) {
+    await resumeSession(session.id, target);
+    expect((await computer.start("claude", count + 2)).args).toEqual(["--teleport"]);
+  }
 });
 
 test("an agent in the cloud gets all there is to know about its task", async () => {
