@@ -1,8 +1,13 @@
 import { randomUUID } from "node:crypto";
 import { dirname } from "node:path";
 import type { NextConfig } from "next";
+import { PHASE_PRODUCTION_BUILD } from "next/constants.js";
 
-const config: NextConfig = {
+const build = randomUUID();
+
+const config = (phase: string): NextConfig => ({
+  // What the desktop app carries of the server; the framework warns when it starts with this.
+  output: phase === PHASE_PRODUCTION_BUILD ? "standalone" : undefined,
   // The pages draw with `ui/`, which lies beside this folder.
   turbopack: { root: dirname(import.meta.dirname) },
   outputFileTracingRoot: dirname(import.meta.dirname),
@@ -17,7 +22,7 @@ const config: NextConfig = {
   // Every open page asks for the state every few seconds.
   logging: { incomingRequests: { ignore: [/^\/api\/state/] } },
   // Written into the pages and the server alike, so that a page left open over an update is told apart.
-  env: { TAVRENLY_BUILD: randomUUID() },
-};
+  env: { TAVRENLY_BUILD: build },
+});
 
 export default config;

@@ -1,4 +1,4 @@
-import { browserProgram } from "../tools/browser.ts";
+import { browserProgram } from "../tools/browser-program.ts";
 import { buildWhenChanged } from "../tools/build.ts";
 
 /** Once for all test files, also when only one of them is run by hand. */

@@ -5,7 +5,7 @@ import { runPackage } from "./packages.ts";
 
 const root = join(import.meta.dirname, "..");
 const built = join(root, "server/.next");
-const stamp = join(built, "sources.sha256");
+export const stamp = join(built, "sources.sha256");
 
 /** `npm run build`: builds the server's pages, changed or not. */
 export default async function build() {

@@ -1,0 +1,191 @@
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { json } from "node:stream/consumers";
+import type { Bounds, MenuItem } from "../shell.ts";
+import { app, readLoginItems } from "./app.ts";
+import { browser } from "./contents.ts";
+import { type Menu, shown } from "./surfaces.ts";
+import { changes, colorScheme, opened, screen, settings } from "./system.ts";
+import { type BrowserWindow, windows } from "./windows.ts";
+
+/** What a person can do: `curl -d '{"do":"choose","menu":"tray","item":"Open Tavrenly"}' -H content-type:application/json`. */
+export type Press =
+  | { do: "click tray" }
+  /** By the labels that lead there, such as "View > Reload". */
+  | { do: "choose"; menu: "tray" | "app"; item: string }
+  /** A shortcut of the application menu. */
+  | { do: "press"; keys: string }
+  | { do: "click notification" | "close notification"; id: number }
+  /** Null cancels. */
+  | { do: "answer"; id: number; button: string }
+  | { do: "pick"; id: number; folder: string | null }
+  | { do: "close" | "minimize" | "restore" | "maximize" | "focus"; window: number }
+  | { do: "drag"; window: number; to: Partial<Bounds> }
+  /** A button of the mouse. */
+  | { do: "back" | "forward"; window: number }
+  | { do: "set"; settings: Partial<typeof settings> }
+  | { do: "start again"; argv: string[] }
+  | { do: "sign out" };
+
+/** GET shows all there is, GET /ID the picture of a window, and POST does what a person can do. Gives its port. */
+export async function openControlPort(): Promise<number> {
+  const server = createServer(async (request, response) => {
+    try {
+      const picture = /^\/(\d+)$/.exec(request.url ?? "");
+      if (request.method === "POST") {
+        // No page of another site can send this.
+        if (!request.headers["content-type"]?.includes("json"))
+          throw new Error("Send it as application/json.");
+        await press((await json(request)) as Press);
+        response.end("{}");
+      } else if (picture) {
+        response.setHeader("content-type", "image/png").end(await photograph(findWindow(Number(picture[1]))));
+      } else {
+        response.setHeader("content-type", "application/json").end(JSON.stringify(await look(), null, 2));
+      }
+    } catch (error) {
+      response.writeHead(400).end(String(error));
+    }
+  });
+  await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
+  const { port } = server.address() as AddressInfo;
+  return port;
+}
+
+async function look() {
+  const pages = windows.size > 0 ? await browser() : null;
+  return {
+    pid: process.pid,
+    /** Here a test reaches the pages as a browser's. */
+    browser: pages?.address ?? null,
+    windows: await Promise.all(
+      [...windows].map(async (window) => ({
+        id: window.id,
+        page: (await window.webContents.page).targetId,
+        url: window.webContents.getURL().replace(/^data:.*/s, "data:"),
+        bounds: window.getBounds(),
+        visible: window.isVisible(),
+        minimized: window.isMinimized(),
+        maximized: window.isMaximized(),
+        opacity: window.getOpacity(),
+        alwaysOnTop: window.alwaysOnTop,
+        canGoBack: window.webContents.navigationHistory.canGoBack(),
+        ...window.look,
+      })),
+    ),
+    tray: shown.tray && { toolTip: shown.tray.toolTip, menu: labels(shown.tray.menu) },
+    menu: labels(shown.menu),
+    notifications: [...shown.notifications].map(([id, { options }]) => ({ id, ...options })),
+    dialogs: [...shown.dialogs].map(([id, { options }]) => ({ id, ...options })),
+    cookies: pages ? (await pages.browser.send("Storage.getCookies")).cookies : [],
+    theme: colorScheme(),
+    loginItems: readLoginItems(),
+    /** Addresses and files that were handed to the system. */
+    opened,
+    settings,
+  };
+}
+
+type Label = { label: string; checked?: boolean; keys?: string; items?: Label[] };
+
+function labels(menu: Menu | null): Label[] {
+  const of = (items: MenuItem[]): Label[] =>
+    items
+      .filter(({ type }) => type !== "separator")
+      .map(({ label = "", checked, accelerator, submenu }) => ({
+        label,
+        checked,
+        keys: accelerator,
+        items: submenu && of(submenu),
+      }));
+  return of(menu?.items ?? []);
+}
+
+async function photograph({ webContents }: BrowserWindow): Promise<Buffer> {
+  const { session } = await webContents.page;
+  const { data } = await session.send("Page.captureScreenshot");
+  return Buffer.from(data, "base64");
+}
+
+async function press(press: Press): Promise<void> {
+  if ("window" in press) {
+    pressWindow(findWindow(press.window), press);
+    return;
+  }
+  switch (press.do) {
+    case "click tray":
+      shown.tray?.emit("click");
+      break;
+    case "choose": {
+      const menu = press.menu === "tray" ? shown.tray?.menu : shown.menu;
+      const item = press.item
+        .split(" > ")
+        .reduce<MenuItem | undefined>((in_, name) => in_?.submenu?.find(({ label }) => label === name), {
+          submenu: menu?.items,
+        });
+      choose(item ?? missing(press.item));
+      break;
+    }
+    case "press": {
+      const items = shown.menu?.items.flatMap(({ submenu = [] }) => submenu) ?? [];
+      choose(items.find(({ accelerator }) => accelerator === press.keys) ?? missing(press.keys));
+      break;
+    }
+    case "click notification":
+    case "close notification": {
+      const notification = shown.notifications.get(press.id) ?? missing(`notification ${press.id}`);
+      shown.notifications.delete(press.id);
+      notification.emit(press.do === "click notification" ? "click" : "close");
+      break;
+    }
+    case "answer":
+    case "pick": {
+      const dialog = shown.dialogs.get(press.id) ?? missing(`dialog ${press.id}`);
+      dialog.answer(press.do === "answer" ? { button: press.button } : { folder: press.folder ?? undefined });
+      break;
+    }
+    case "set":
+      Object.assign(settings, press.settings);
+      changes.emit("preferences");
+      if (press.settings.displays) screen.emit("display-metrics-changed");
+      break;
+    case "start again":
+      app.emit("second-instance", {}, press.argv);
+      break;
+    case "sign out":
+      for (const window of [...windows]) window.emit("session-end");
+      app.exit();
+      break;
+    default:
+      missing(JSON.stringify(press));
+  }
+}
+
+function pressWindow(window: BrowserWindow, press: Extract<Press, { window: number }>): void {
+  switch (press.do) {
+    case "drag":
+      window.drag(press.to);
+      break;
+    case "back":
+    case "forward":
+      window.emit("app-command", {}, `browser-${press.do === "back" ? "backward" : "forward"}`);
+      break;
+    default:
+      window[press.do]();
+  }
+}
+
+function choose(item: MenuItem): void {
+  if (item.type === "checkbox") item.checked = !item.checked;
+  const window = [...windows].findLast((one) => one.isVisible());
+  if (item.role === "reload" || item.role === "forceReload") window?.webContents.reload();
+  else if (item.role === "close" || item.role === "minimize") window?.[item.role]();
+  else if (item.role) throw new Error(`Nothing here does "${item.role}".`);
+  else item.click?.({ checked: item.checked ?? false });
+}
+
+const findWindow = (id: number) => [...windows].find((window) => window.id === id) ?? missing(`window ${id}`);
+
+function missing(what: string): never {
+  throw new Error(`There is no ${what}.`);
+}
