@@ -1,4 +1,5 @@
 import { deviceConfig } from "../device/config.ts";
+import { withinReach } from "../device/folders.ts";
 import { processWide } from "../device/process-wide.ts";
 import type { AreaCandidate, FolderCandidate } from "../domain/found-work.ts";
 import { findWork } from "./discovery.ts";
@@ -11,6 +12,8 @@ export type FolderScan = {
   list: FolderCandidate[];
   boxes: AreaCandidate[];
   marked: MarkedFolder[];
+  /** The folders of projects and areas whose drives answered. */
+  linked: string[];
 };
 
 const held = processWide("folders", () => ({
@@ -33,7 +36,7 @@ export function refreshFolders(): Promise<void> {
 async function scan(): Promise<void> {
   const { projects: list, areas: boxes } = await findWork({ link: false });
   const { folders, areaFolders } = deviceConfig();
-  const linked = [...Object.values(folders), ...Object.values(areaFolders)];
+  const linked = await withinReach([...Object.values(folders), ...Object.values(areaFolders)]);
   const marked = await markedAround([...linked, ...list.map(({ folder }) => folder)]);
-  held.last = { at: Date.now(), list, boxes, marked };
+  held.last = { at: Date.now(), list, boxes, marked, linked };
 }

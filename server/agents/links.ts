@@ -24,10 +24,10 @@ export async function linkFolder(project: Project, folder: string): Promise<void
   await markProject({ ...project, folder });
 }
 
-/** Makes the folder the area's workspace on this computer; answers why it can't be. */
-export async function linkWorkspace(area: Area, folder: string): Promise<string | null> {
+/** Makes the folder the area's workspace on this computer; answers why it can't be. Null takes it away. */
+export async function linkWorkspace(area: Area, folder: string | null): Promise<string | null> {
   const problem = setAreaFolder(area.id, folder);
-  if (problem) return problem;
+  if (problem || !folder) return problem;
   const repo = repoIdentity(folder);
   if (repo && repo !== area.repo) await store.setAreaRepo(area.id, repo);
   await markArea({ ...area, folder });

@@ -45,3 +45,17 @@ export type AreaCandidate = {
   problem: string | null;
   suggested: boolean;
 };
+
+/** A folder on this computer that may belong to a project or an area without one. */
+export type FoundFolder = {
+  folder: string;
+  /** As far as the match tells. */
+  repo: string | null;
+  how: FolderMatch;
+};
+
+/** By the ids of projects and areas, the best first. */
+export type FoundFolders = {
+  projects: Record<string, FoundFolder[]>;
+  areas: Record<string, FoundFolder[]>;
+};

@@ -13,6 +13,8 @@ import { toast } from "./ui.tsx";
 type Props = {
   /** The state's version from before the page's data was read. */
   version?: string;
+  /** The server still looks through this computer, which gives no new version. */
+  isLooking?: boolean;
   every?: number;
   /** For a page without a version: its first look at the state brings its data up to date. */
   refreshOnMount?: boolean;
@@ -20,13 +22,21 @@ type Props = {
   taskNoteVersion?: string;
 };
 
+const LONGEST_LOOK = 120_000;
+
 const isVisible = () => document.visibilityState === "visible";
 
 /** At midnight the plan stays as it is, but other tasks are today's. */
 const asOfToday = (version: unknown) => `${version} ${todayStr()}`;
 
 /** Keeps the page's data current while other windows, agents and computers change the plan. Draws nothing. */
-export function LiveRefresh({ version, every = 4000, refreshOnMount = false, taskNoteVersion }: Props) {
+export function LiveRefresh({
+  version,
+  isLooking = false,
+  every = 4000,
+  refreshOnMount = false,
+  taskNoteVersion,
+}: Props) {
   const { refresh } = useRouter();
   const shown = useRef<string>(undefined);
   useEffect(() => {
@@ -52,6 +62,15 @@ export function LiveRefresh({ version, every = 4000, refreshOnMount = false, tas
       document.removeEventListener("visibilitychange", poll);
     };
   }, [refresh, every, refreshOnMount, taskNoteVersion]);
+  useEffect(() => {
+    if (!isLooking) return;
+    const timer = setInterval(() => isVisible() && refresh(), every);
+    const giveUp = setTimeout(() => clearInterval(timer), LONGEST_LOOK);
+    return () => {
+      clearInterval(timer);
+      clearTimeout(giveUp);
+    };
+  }, [refresh, every, isLooking]);
   useWordOfWaiting();
   return null;
 }

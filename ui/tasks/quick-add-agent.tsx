@@ -1,13 +1,21 @@
 import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL, DOER_LABEL, surfaceOf } from "../../server/domain/agents.ts";
 import type { Agent, Doer, Surface } from "../../server/domain/types.ts";
 import { DoerIcon, doerItems } from "../sessions/doer.tsx";
+import { useExecutionIssues, useTaskDevice } from "../sessions/execution.tsx";
+import { Issues } from "../sessions/issues.tsx";
+import { ModelChips, useModelProblem } from "../sessions/model-chips.tsx";
+import { NeedsPicker } from "../sessions/needs-picker.tsx";
 import { SurfaceIcon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { Menu } from "../shell/ui.tsx";
 import { Chip } from "./chips.tsx";
 import type { Choices, Values } from "./quick-add-values.ts";
 
-type AgentProps = { values: Values; choose: (choices: Choices) => void };
+type AgentProps = {
+  values: Values;
+  /** The last choice of its kind hands the focus back to the line. */
+  choose: (choices: Choices, final?: boolean) => void;
+};
 
 /** Who does the task, and where an agent runs. */
 export function AgentChoices({ values, choose }: AgentProps) {
@@ -19,9 +27,44 @@ export function AgentChoices({ values, choose }: AgentProps) {
       <h3 className="section-head">{heading}</h3>
       <div className="chips">
         <DoerMenu values={values} choose={choose} />
-        {agent && <RunInMenu agent={agent} runIn={values.runIn} choose={choose} />}
+        {agent && <AgentSettings agent={agent} values={values} choose={choose} />}
       </div>
     </section>
+  );
+}
+
+/** Where the agent runs, what it needs there and with which model it works. */
+function AgentSettings({ agent, values, choose }: AgentProps & { agent: Agent }) {
+  const { runIn, runsOn, needs, modelSettings, project } = values;
+  const issues = useExecutionIssues(runsOn, agent, runIn, needs);
+  const modelProblem = useModelProblem(agent, runsOn, needs, runIn, modelSettings);
+  return (
+    <>
+      <RunInMenu agent={agent} values={values} choose={choose} />
+      <NeedsPicker
+        trigger="chip"
+        values={needs}
+        agent={agent}
+        onChange={(needs) => choose({ needs }, false)}
+      />
+      <ModelChips
+        trigger="chip"
+        agent={agent}
+        deviceId={runsOn}
+        needs={needs}
+        surface={runIn}
+        value={modelSettings}
+        onChange={(modelSettings, deviceId) =>
+          choose({
+            modelSettings,
+            modelProject: project?.id ?? null,
+            ...(deviceId && { deviceId }),
+            ...(modelSettings && { runIn: "terminal" }),
+          })
+        }
+      />
+      <Issues items={[...issues, modelProblem]} className="w-full pt-1" />
+    </>
   );
 }
 
@@ -42,22 +85,26 @@ function DoerMenu({ values: { doer, agent, project }, choose }: AgentProps) {
       }
       items={doerItems(project, { doer: "claude", label: t("Default, {0}", [AGENT_LABEL.claude]) }, t)}
       onSelect={(chosen) =>
-        choose({ agent: (chosen || null) as Doer | null, ...(chosen === "human" && { runIn: null }) })
+        choose({
+          agent: (chosen || null) as Doer | null,
+          modelSettings: undefined,
+          ...(chosen === "human" && { runIn: null }),
+        })
       }
     />
   );
 }
 
-type RunInProps = { agent: Agent; runIn: Surface | null; choose: AgentProps["choose"] };
-
-function RunInMenu({ agent, runIn, choose }: RunInProps) {
+function RunInMenu({ agent, values, choose }: AgentProps & { agent: Agent }) {
   const t = useTranslation();
+  const { runIn, runsOn, needs } = values;
+  const { device } = useTaskDevice(runsOn, agent, needs);
   const names: Record<Surface, string> = {
     terminal: t("Terminal"),
     desktop: t(APP_LABEL[agent]),
     cloud: t("Cloud"),
   };
-  const shown = surfaceOf(runIn);
+  const shown = surfaceOf(runIn, device?.checkedAt ? device.agents[agent] : null);
   return (
     <Menu
       width={280}
@@ -81,7 +128,13 @@ function RunInMenu({ agent, runIn, choose }: RunInProps) {
         { value: "desktop", icon: <SurfaceIcon surface="desktop" />, label: names.desktop },
         { value: "cloud", icon: <SurfaceIcon surface="cloud" />, label: t(CLOUD_LABEL[agent]) },
       ]}
-      onSelect={(chosen) => choose({ runIn: (chosen || null) as Surface | null })}
+      onSelect={(chosen) =>
+        choose({
+          runIn: (chosen || null) as Surface | null,
+          // Only a terminal's agent takes one.
+          ...(chosen !== "terminal" && { modelSettings: undefined }),
+        })
+      }
     />
   );
 }

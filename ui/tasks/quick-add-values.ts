@@ -3,7 +3,14 @@ import { dateOnly, hhmm, parseLocal, timeOf, toDateTimeStr } from "../../server/
 import type { QuickAddResult, QuickAddToken } from "../../server/domain/parse.ts";
 import { PRIORITY_LABEL } from "../../server/domain/tasks.ts";
 import type { Translator } from "../../server/domain/translate.ts";
-import type { Doer, Priority, Project, Surface, TaskStatus } from "../../server/domain/types.ts";
+import type {
+  Doer,
+  ModelSelection,
+  Priority,
+  Project,
+  Surface,
+  TaskStatus,
+} from "../../server/domain/types.ts";
 import type { AddDefaults } from "../shell/events.ts";
 import { withTimeOfDay } from "./date-values.ts";
 
@@ -22,6 +29,11 @@ export type Choices = {
   weekly?: boolean;
   agent?: Doer | null;
   runIn?: Surface | null;
+  deviceId?: string;
+  needs?: string[];
+  modelSettings?: ModelSelection | null;
+  /** The project that the model was chosen for: another may have another computer. */
+  modelProject?: string | null;
 };
 
 /** All that was typed and chosen for one task or activity. */
@@ -108,6 +120,8 @@ export function valuesOf(
   const typedDate =
     read.timeOnly && planned ? withTimeOfDay(planned, timeOf(read.date) ?? "") : (read.date ?? undefined);
   const minutes = read.durationMin || null;
+  const deviceId = agent && first(choices.deviceId, defaults.deviceId);
+  const { modelSettings: model = null, modelProject = null } = choices;
   return {
     title: read.title || line.trim(),
     areaId: first(choices.areaId, project?.areaId, defaults.areaId),
@@ -128,7 +142,11 @@ export function valuesOf(
     /** Null when the user does it alone. */
     agent,
     runIn: agent && first<Surface | null>(choices.runIn, defaults.runIn),
-    deviceId: agent && first(defaults.deviceId),
+    deviceId,
+    /** The task's own computer, else its project's. */
+    runsOn: deviceId ?? project?.deviceId ?? null,
+    needs: (agent && choices.needs) || [],
+    modelSettings: model?.agent === agent && modelProject === (project?.id ?? null) ? model : null,
     /** What the line decided. */
     typed: {
       priority: read.priority !== null && choices.priority === undefined,
@@ -180,6 +198,8 @@ export const taskOf = (values: Values, description: string) => ({
   agent: values.doer,
   runIn: values.runIn,
   deviceId: values.deviceId,
+  needs: values.needs,
+  modelSettings: values.modelSettings,
 });
 
 export function activityOf({ title, areaId, start, duration, weekly }: Values, now = new Date()) {

@@ -1,5 +1,6 @@
 import { headers } from "next/headers.js";
 import type { ReactNode } from "react";
+import { ExecutionProvider } from "../../../ui/sessions/execution.tsx";
 import { AppHeader } from "../../../ui/shell/header.tsx";
 import { LiveRefresh } from "../../../ui/shell/live-refresh.tsx";
 import { CommandPalette } from "../../../ui/shell/palette.tsx";
@@ -9,6 +10,7 @@ import { Toaster } from "../../../ui/shell/ui.tsx";
 import { ActivityEditor } from "../../../ui/tasks/activity-editor.tsx";
 import { QuickAdd } from "../../../ui/tasks/quick-add.tsx";
 import { stateVersion } from "../data/app-state.ts";
+import { executionData } from "../data/execution.ts";
 import { shellData } from "../data/shell.ts";
 import { plannerGate } from "../gate.ts";
 
@@ -16,17 +18,20 @@ import { plannerGate } from "../gate.ts";
 export default async function PlannerLayout({ children }: { children: ReactNode }) {
   await plannerGate();
   const shell = await shellData();
+  const { isLooking, ...execution } = await executionData(shell.projects, shell.areas);
   return (
-    <div className="frame">
-      <AppHeader />
-      <Sidebar {...shell} />
-      <SidebarScript nonce={(await headers()).get("x-nonce") ?? undefined} />
-      <main className="sheet">{children}</main>
-      <CommandPalette projects={shell.projects} />
-      <QuickAdd areas={shell.areas} projects={shell.projects} />
-      <ActivityEditor areas={shell.areas} />
-      <Toaster />
-      <LiveRefresh version={await stateVersion()} />
-    </div>
+    <ExecutionProvider {...execution}>
+      <div className="frame">
+        <AppHeader />
+        <Sidebar {...shell} />
+        <SidebarScript nonce={(await headers()).get("x-nonce") ?? undefined} />
+        <main className="sheet">{children}</main>
+        <CommandPalette projects={shell.projects} />
+        <QuickAdd areas={shell.areas} projects={shell.projects} />
+        <ActivityEditor areas={shell.areas} />
+        <Toaster />
+        <LiveRefresh version={await stateVersion()} isLooking={isLooking} />
+      </div>
+    </ExecutionProvider>
   );
 }

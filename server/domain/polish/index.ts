@@ -6,6 +6,7 @@ import cloud from "./cloud.json" with { type: "json" };
 import computers from "./computers.json" with { type: "json" };
 import dates from "./dates.json" with { type: "json" };
 import desktop from "./desktop.json" with { type: "json" };
+import execution from "./execution.json" with { type: "json" };
 import labels from "./labels.json" with { type: "json" };
 import notes from "./notes.json" with { type: "json" };
 import onboarding from "./onboarding.json" with { type: "json" };
@@ -40,6 +41,7 @@ const rooms: Record<string, string>[] = [
   computers,
   dates,
   desktop,
+  execution,
   labels,
   notes,
   onboarding,

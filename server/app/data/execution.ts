@@ -1,0 +1,43 @@
+import { join } from "node:path";
+import type { ExecutionContext } from "../../../ui/sessions/execution.tsx";
+import { lastFolderScan, refreshFolders } from "../../agents/folder-scan.ts";
+import { foundFolders } from "../../agents/found-folders.ts";
+import { thisDevice } from "../../agents/this-device.ts";
+import { toolsCheckedAt } from "../../agents/tools.ts";
+import { dataDir } from "../../device/data-dir.ts";
+import { MODE } from "../../device/mode.ts";
+import type { Area, Project } from "../../domain/types.ts";
+import { store } from "../../store/facade.ts";
+
+const MINUTE = 60_000;
+
+type ExecutionData = ExecutionContext & {
+  /** The first look at this computer's agents and folders goes on: soon there is more. */
+  isLooking: boolean;
+};
+
+/** Where agents can work, for every page. */
+export async function executionData(
+  projects: readonly Project[],
+  areas: readonly Area[],
+): Promise<ExecutionData> {
+  const scan = lastFolderScan();
+  const isLooking = !scan || !toolsCheckedAt();
+  const listed = await store.listDevices();
+  const current = listed.filter(({ revokedAt }) => !revokedAt);
+  if (MODE !== "desktop") {
+    return { devices: current, hereId: null, desktop: false, folders: null, isLooking: false };
+  }
+
+  const here = await thisDevice();
+  const otherSessions = listed.find(({ id }) => id === here.id)?.otherSessions ?? [];
+  // No page waits for it: the next one has what it finds.
+  if (!scan || Date.now() - scan.at > MINUTE) refreshFolders();
+  return {
+    devices: [{ ...here, otherSessions }, ...current.filter(({ id }) => id !== here.id)],
+    hereId: here.id,
+    desktop: true,
+    folders: { ...foundFolders(projects, areas, scan), workspaces: join(dataDir(), "workspaces") },
+    isLooking,
+  };
+}

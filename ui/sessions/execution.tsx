@@ -1,0 +1,94 @@
+"use client";
+
+import { createContext, type ReactNode, useContext } from "react";
+import { AGENT_LABEL, APP_LABEL, canRun, mcpReaches, surfaceOf } from "../../server/domain/agents.ts";
+import type { FoundFolders } from "../../server/domain/found-work.ts";
+import { deviceWithNeeds, missingOn } from "../../server/domain/needs.ts";
+import type { Translator } from "../../server/domain/translate.ts";
+import type { Agent, Device, Surface } from "../../server/domain/types.ts";
+import { useTranslation } from "../shell/language.tsx";
+
+/** Where agents can work, as the frame around the page knows it. */
+export type ExecutionContext = {
+  /** The user's computers; on the desktop this one comes first. */
+  devices: readonly Device[];
+  /** This computer's id: the empty text without an account, null in web mode. */
+  hereId: string | null;
+  desktop: boolean;
+  /** What was found on this computer, and where tasks without a folder get one. Null in web mode. */
+  folders: (FoundFolders & { workspaces: string }) | null;
+};
+
+const NOWHERE: ExecutionContext = { devices: [], hereId: null, desktop: false, folders: null };
+
+const Execution = createContext(NOWHERE);
+
+export function ExecutionProvider({ children, ...context }: ExecutionContext & { children: ReactNode }) {
+  return <Execution value={context}>{children}</Execution>;
+}
+
+export const useExecution = () => useContext(Execution);
+
+type TaskDevice = {
+  device: Device | null;
+  /** Whether it is this one. */
+  local: boolean;
+};
+
+/** The computer on which the agent of a task runs. `chosen` is the task's own, else its project's. */
+export function taskDevice(
+  { devices, hereId, desktop }: ExecutionContext,
+  chosen: string | null,
+  agent: Agent,
+  needs: readonly string[] = [],
+): TaskDevice {
+  const sought = chosen ?? (desktop ? hereId : null);
+  if (sought !== null) {
+    const device = devices.find(({ id }) => id === sought) ?? null;
+    return { device, local: desktop && device !== null && device.id === hereId };
+  }
+  const usual = devices.find(({ isDefault }) => isDefault) ?? null;
+  const able = needs.length > 0 ? deviceWithNeeds(needs, agent, devices, usual?.id) : null;
+  return { device: able ?? usual, local: false };
+}
+
+export const useTaskDevice = (chosen: string | null, agent: Agent, needs?: readonly string[]): TaskDevice =>
+  taskDevice(useExecution(), chosen, agent, needs);
+
+/** What may keep the agent of a task from working as it is set up. */
+export function executionIssues(
+  context: ExecutionContext,
+  chosen: string | null,
+  agent: Agent,
+  surface: Surface | null,
+  needs: readonly string[],
+  t: Translator,
+): string[] {
+  const { device } = taskDevice(context, chosen, agent, needs);
+  if (!device) return chosen === null ? [] : [t("The chosen computer isn't available any more")];
+  const { name, checkedAt, remoteStart } = device;
+  const tools = checkedAt ? device.agents[agent] : null;
+  const place = surfaceOf(surface, tools);
+  if (place === "cloud") return [];
+
+  const issues: string[] = [];
+  if (tools && !canRun(tools, place)) {
+    const program = place === "desktop" ? APP_LABEL[agent] : AGENT_LABEL[agent];
+    issues.push(t("{0} isn't installed on {1}", [t(program), name]));
+  } else if (place === "desktop" && !mcpReaches(device.agents[agent].mcp)) {
+    issues.push(t("{0} isn't connected to Tavrenly", [t(APP_LABEL[agent])]));
+  }
+  if (device.id !== context.hereId && remoteStart === "off") {
+    issues.push(t("{0} refuses starts from other computers", [name]));
+  }
+  const missing = missingOn(needs, device, agent);
+  if (missing.length > 0) issues.push(t("Not reported on {0}: {1}", [name, missing.join(", ")]));
+  return issues;
+}
+
+export const useExecutionIssues = (
+  chosen: string | null,
+  agent: Agent,
+  surface: Surface | null,
+  needs: readonly string[] = [],
+): string[] => executionIssues(useExecution(), chosen, agent, surface, needs, useTranslation());
