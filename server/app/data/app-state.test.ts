@@ -1,6 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { AuthState } from "../../cloud/connection.ts";
 import { updateDevice } from "../../device/config.ts";
+import { askForFolder, refuseFolder } from "../../sessions/folder-requests.ts";
 import { store } from "../../store/facade.ts";
 import { freshStart } from "../../store/fresh-start.testing.ts";
 import { appState } from "./app-state.ts";
@@ -60,7 +61,16 @@ test("has a new version after each change, and none without one", async () => {
   expect(floatingScope).toBeNull();
   expect((await appState()).version).toBe(version);
   await store.createTask({ title: "Task" });
-  expect((await appState()).version).not.toBe(version);
+  const changed = await appState();
+  expect(changed.version).not.toBe(version);
+
+  const { id } = (await askForFolder({ kind: "area", id: "work" }, "/", "agent")) as { id: string };
+  const asked = await appState();
+  expect(asked.approvals).toMatchObject([{ id, kind: "folder", title: "Work's workspace", folder: "/" }]);
+  expect(asked.version).not.toBe(changed.version);
+  await refuseFolder(id);
+  expect((await appState()).version).toBe(changed.version);
+
   updateDevice({ withoutAccount: true });
   expect((await appState()).floatingScope).toBe("local");
 });
