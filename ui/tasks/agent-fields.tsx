@@ -1,14 +1,19 @@
 import Link from "next/link";
 import { AGENT_LABEL, agentOf, TRUST_FIRST } from "../../server/domain/agents.ts";
 import { isLiveSession } from "../../server/domain/sessions.ts";
-import type { Project, Session, Surface, Task } from "../../server/domain/types.ts";
+import type { Agent, Project, Session, Surface, Task } from "../../server/domain/types.ts";
 import { agentUseLine, hasUse } from "../../server/domain/usage.ts";
 import { DoerIcon } from "../sessions/doer.tsx";
+import { useExecutionIssues } from "../sessions/execution.tsx";
+import { Issues } from "../sessions/issues.tsx";
+import { ModelChips, useModelProblem } from "../sessions/model-chips.tsx";
+import { NeedsPicker } from "../sessions/needs-picker.tsx";
 import { RequestStatus } from "../sessions/request-chip.tsx";
 import { Choice, FieldRow } from "../shell/fields.tsx";
 import { Icon, SurfaceIcon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { hasPage } from "../shell/pages.ts";
+import { cx } from "../shell/ui.tsx";
 import type { PartProps } from "./part-props.ts";
 import { surfacePhrase } from "./session-words.ts";
 import { StartSessionButton } from "./start-session.tsx";
@@ -50,40 +55,18 @@ export function AgentFields(props: AgentProps) {
           <dt className="col-span-2">{t("Session history")}</dt>
         )}
       </div>
-      {agent && (
-        <FieldRow label={t("Run in")}>
-          <Choice
-            unset={!task.runIn}
-            icon={task.runIn && <SurfaceIcon surface={task.runIn} />}
-            items={[
-              { value: "", label: t("Automatic") },
-              ...SURFACES.map((surface) => ({
-                value: surface,
-                icon: <SurfaceIcon surface={surface} />,
-                label: surfacePhrase(agent, surface, t),
-              })),
-            ]}
-            onChoose={(chosen) => {
-              const runIn = (chosen || null) as Surface | null;
-              // Models are chosen for terminals.
-              const keepsModel = !runIn || runIn === "terminal";
-              save({ runIn, ...(!keepsModel && { modelSettings: null }) });
-            }}
-          >
-            {task.runIn ? surfacePhrase(agent, task.runIn, t) : t("Automatic")}
-          </Choice>
-        </FieldRow>
-      )}
+      {agent && <AgentSettings {...props} agent={agent} />}
       {(agent || session) && (
         <FieldRow label={session && !isLiveSession(session) ? t("Last session") : t("Session")}>
           {session ? (
             <SessionLink session={session} />
           ) : (
             agent && (
-              <>
+              // As long as nobody has looked, there may be a session.
+              <div className={cx(work.task === undefined && "invisible")}>
                 <StartSessionButton task={task} agent={agent} again={false} action={sessionAction} />
                 <RequestStatus match={({ taskId }) => taskId === task.id} className="mt-2" />
-              </>
+              </div>
             )
           )}
         </FieldRow>
@@ -98,6 +81,79 @@ export function AgentFields(props: AgentProps) {
           </span>
         </FieldRow>
       )}
+    </>
+  );
+}
+
+/** Where the agent runs, and with what. */
+function AgentSettings({ task, project, agent, sessionAction, save }: AgentProps & { agent: Agent }) {
+  const t = useTranslation();
+  const { needs, runIn, modelSettings } = task;
+  const deviceId = task.deviceId ?? project?.deviceId ?? null;
+  const issues = useExecutionIssues(deviceId, agent, runIn, needs);
+  const modelProblem = useModelProblem(agent, deviceId, needs, runIn, modelSettings);
+  const inTerminal = !runIn || runIn === "terminal";
+  return (
+    <>
+      <FieldRow label={t("Run in")}>
+        <Choice
+          unset={!runIn}
+          icon={runIn && <SurfaceIcon surface={runIn} />}
+          items={[
+            { value: "", label: t("Automatic") },
+            ...SURFACES.map((surface) => ({
+              value: surface,
+              icon: <SurfaceIcon surface={surface} />,
+              label: surfacePhrase(agent, surface, t),
+            })),
+          ]}
+          onChoose={(chosen) => {
+            const surface = (chosen || null) as Surface | null;
+            // Models are chosen for terminals.
+            const keepsModel = !surface || surface === "terminal";
+            save({ runIn: surface, ...(!keepsModel && { modelSettings: null }) });
+          }}
+        >
+          {runIn ? surfacePhrase(agent, runIn, t) : t("Automatic")}
+        </Choice>
+      </FieldRow>
+      {inTerminal && (
+        <FieldRow label={t("Model")}>
+          <div className="-ml-2 flex flex-wrap">
+            <ModelChips
+              agent={agent}
+              deviceId={deviceId}
+              needs={needs}
+              surface={runIn}
+              value={modelSettings}
+              empty={t("Default")}
+              disabled={sessionAction.busy}
+              trigger="value ml-0 w-auto"
+              onChange={(chosen, computer) =>
+                save({
+                  modelSettings: chosen,
+                  ...(chosen && { runIn: "terminal" }),
+                  // The computer whose list offered the model.
+                  ...(computer !== undefined && { deviceId: computer || null }),
+                })
+              }
+            />
+          </div>
+        </FieldRow>
+      )}
+      <FieldRow label={t("Needs")}>
+        <NeedsPicker
+          deferred
+          values={needs}
+          agent={agent}
+          empty={t("None")}
+          trigger="value"
+          onChange={(chosen) => save({ needs: chosen })}
+        />
+      </FieldRow>
+      <dd className="col-start-2">
+        <Issues items={[...issues, modelProblem]} className="pt-1 pb-2" />
+      </dd>
     </>
   );
 }
