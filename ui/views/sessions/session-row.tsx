@@ -23,6 +23,7 @@ export const SessionRow = memo(function SessionRow({ item, now, version, selecte
   const agentName = t(AGENT_LABEL[agent]);
   const needsUser = status === "finished" || attention !== null;
   const isOver = status !== "finished" && !isLiveSession(item);
+  const stands = rowStatus(item, now, t);
   const lookUp = () => lookUpSessionWork(id, version);
   return (
     <button
@@ -50,7 +51,9 @@ export const SessionRow = memo(function SessionRow({ item, now, version, selecte
       ) : (
         <span />
       )}
-      <span className="state truncate">{rowStatus(item, now, t)}</span>
+      <span className="state truncate" title={stands}>
+        {stands}
+      </span>
     </button>
   );
 });

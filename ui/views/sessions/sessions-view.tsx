@@ -1,7 +1,7 @@
 "use client";
 
-import { useSearchParams } from "next/navigation";
-import { startTransition, useCallback, useOptimistic, useState } from "react";
+import { useRouter, useSearchParams } from "next/navigation";
+import { startTransition, useCallback, useEffect, useOptimistic, useState } from "react";
 import type { SessionsData, StartableTask } from "../../../server/app/data/sessions.ts";
 import { startSessionOrAsk } from "../../sessions/start.ts";
 import { useAction } from "../../shell/action.ts";
@@ -12,13 +12,14 @@ import { type Packed, usePacked } from "../../shell/packed.ts";
 import { Button, Menu } from "../../shell/ui.tsx";
 import { useNow } from "../view-helpers.tsx";
 import { SessionDetail } from "./detail.tsx";
+import { OutsideSessionRow, outsideTitle } from "./outside.tsx";
 import { SessionRow } from "./session-row.tsx";
 import { SHORT_AGENT } from "./words.ts";
 
 /** The user's agents at work: which wait for them, which go on and which have ended. */
 export function SessionsView({ data }: { data: Packed<SessionsData> }) {
   const t = useTranslation();
-  const { groups, others, initialId, startable, version, ...page } = usePacked(data);
+  const { groups, others, initialId, startable, attachable, version, ...page } = usePacked(data);
   const now = useNow(page.now, 30_000);
   const [named, select] = useNamedSession();
   const items = groups.flatMap((group) => group.items);
@@ -27,6 +28,7 @@ export function SessionsView({ data }: { data: Packed<SessionsData> }) {
     const earlier = groups.find(({ id }) => id === "earlier");
     return earlier?.items.some(({ id }) => id === initialId) ? [] : ["earlier"];
   });
+  useRefreshedOutside(others.length > 0);
   const fold = (id: string) =>
     setFolded(folded.includes(id) ? folded.filter((other) => other !== id) : [...folded, id]);
 
@@ -67,6 +69,28 @@ export function SessionsView({ data }: { data: Packed<SessionsData> }) {
                 ))}
             </section>
           ))}
+          {others.map((group) => {
+            const id = `other:${group.id}`;
+            const title = outsideTitle(group, t);
+            return (
+              <section key={id} aria-label={title}>
+                <GroupHead
+                  title={title}
+                  count={group.sessions.length}
+                  folded={folded.includes(id)}
+                  onFold={() => fold(id)}
+                />
+                {!folded.includes(id) &&
+                  group.sessions.map((session) => (
+                    <OutsideSessionRow
+                      key={`${session.harness} ${session.ref}`}
+                      computer={group.id}
+                      {...{ session, attachable, now }}
+                    />
+                  ))}
+              </section>
+            );
+          })}
           {groups.length + others.length === 0 && (
             <div className="empty-list px-inset text-center">
               <p>{t("No sessions yet")}</p>
@@ -92,6 +116,23 @@ export function SessionsView({ data }: { data: Packed<SessionsData> }) {
       )}
     </>
   );
+}
+
+/** No change of the plan tells of what happens outside it. */
+function useRefreshedOutside(active: boolean) {
+  const { refresh } = useRouter();
+  useEffect(() => {
+    if (!active) return;
+    const refreshSeen = () => {
+      if (document.visibilityState === "visible") refresh();
+    };
+    const timer = setInterval(refreshSeen, 30_000);
+    document.addEventListener("visibilitychange", refreshSeen);
+    return () => {
+      clearInterval(timer);
+      document.removeEventListener("visibilitychange", refreshSeen);
+    };
+  }, [active, refresh]);
 }
 
 /** The session that the address names. Another one shows at once, and the server isn't asked. */

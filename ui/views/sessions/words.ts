@@ -11,7 +11,7 @@ import type { Agent } from "../../../server/domain/types.ts";
 export const SHORT_AGENT: Record<Agent, string> = /* not translated */ { claude: "Claude", codex: "Codex" };
 
 /** For rows: 14:05, yesterday 14:05 or Tue 3 Mar. */
-function shortWhen(stamp: string, now: string, t: Translator): string {
+export function shortWhen(stamp: string, now: string, t: Translator): string {
   const days = dayDiff(stamp, now);
   const time = timeOf(stamp) ?? "";
   if (days === 0) return time;
