@@ -37,6 +37,7 @@ beforeEach(async () => {
   await button("Display").waitFor();
 });
 
+const openReport = () => page.goto(`${address}?report`);
 const button = (name: string) => page.getByRole("button", { name, exact: true });
 const item = (name: string) => page.getByRole("menuitem", { name });
 const focused = () =>
@@ -278,4 +279,83 @@ test("a toast stays for 3.5 seconds, a failure for 6", async () => {
   await later.clock.runFor(2_500);
   expect(await toasts.count()).toBe(0);
   await context.close();
+});
+
+test("a report's pictures open over the page, one after another", async () => {
+  await openReport();
+  await button("The running session in its task").click();
+  const viewer = page.getByRole("dialog", { name: "Image viewer" });
+  await viewer.getByText("1 / 3").waitFor();
+  await press("ArrowLeft");
+  await viewer.getByText("The start menu").waitFor();
+  await press("ArrowRight", "ArrowRight");
+  await viewer.getByText("2 / 3").waitFor();
+  await press("Escape");
+  await viewer.waitFor({ state: "detached" });
+  expect(await focused()).toContain("The running session");
+});
+
+test("a patch is shown as text, whatever is in it, and says when it is cut or elsewhere", async () => {
+  await openReport();
+  const hostile = "+<img src=x onerror=\"document.title='hit'\">";
+  const head = ["diff --git a/x b/x", "--- a/x", "+++ b/x", "@@ -1 +1,2 @@"];
+  const patch = [...head, "--- an old comment", hostile, `+${"long ".repeat(180_000)}end`];
+  const answers = [{ body: [...patch, ...Array(4994).fill("+")].join("\n") }, { status: 404 }];
+  await page.route("**/api/diffs/0123456789abcdef", (route) => route.fulfill(answers.shift()));
+
+  await button("Show the diff").click();
+  await page.getByText("Showing the first 5,000 of 5,001 lines.").waitFor();
+  await page.getByText(hostile).waitFor();
+  const colour = (text: string) =>
+    page.getByText(text).evaluate((line) => getComputedStyle(line).backgroundColor);
+  expect(await colour("--- an old comment")).not.toBe(await colour("--- a/x"));
+  expect(await page.title()).toBe("");
+
+  await button("Hide the diff").click();
+  await button("Show the diff").click();
+  await page.getByText("The diff itself stays on the computer the session ran on.").waitFor();
+});
+
+test("answers to a report's questions keep the numbers of their questions", async () => {
+  await openReport();
+  const send = button("Send to Claude Code").first();
+  await page.getByLabel("Anything else").fill("Thanks ");
+  expect(await send.isDisabled()).toBe(true);
+  await page.getByLabel("Answer to question 2").fill(" No.\nClose it.");
+  await press("Control+Enter");
+  expect(await page.getByRole("status").textContent()).toBe(
+    "My answers to your questions:\n\n2. Keep the old terminal?\nNo.\nClose it.\n\nThanks",
+  );
+});
+
+test("an agent gets one answer, and what was typed stays until it has it", async () => {
+  await openReport();
+  const given: unknown[] = [];
+  const answers = [{ ok: false, error: "Write your answer." }, { ok: true }];
+  await page.route("**/api/actions/answerAskAction", async (route) => {
+    given.push(route.request().postDataJSON());
+    await route.fulfill({ json: answers[given.length - 1] });
+  });
+  const publish = (...asks: object[]) =>
+    page.evaluate((asks) => {
+      (window as unknown as { publishLaunchState(state: object): void }).publishLaunchState({ asks });
+    }, asks);
+  const ask = { id: "a", sessionId: "s", kind: "question", text: "Blue?", here: true, expiresAt: 4e12 };
+  const field = page.getByRole("textbox", { name: "Your answer", exact: true });
+
+  await publish(ask);
+  await field.fill("Red");
+  await publish();
+  await field.waitFor({ state: "detached" });
+  await publish({ ...ask, sessionId: "other" }, ask);
+  expect(await field.inputValue()).toBe("Red");
+  await press("Tab");
+  await button("Send answer").click();
+  await page.getByText("Write your answer.").waitFor();
+  await button("Send answer").dblclick();
+  await field.waitFor({ state: "detached" });
+  expect(given).toEqual([
+    ["a", "Red"],
+    ["a", "Red"],
+  ]);
 });

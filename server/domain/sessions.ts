@@ -25,6 +25,15 @@ export const OTHER_SESSIONS_MAX = 30;
 
 export const isAnswers = (text: string) => text.startsWith(ANSWERS_HEADING);
 
+/** The reply to a report's questions. Those without an answer are left out, so the others keep their numbers. */
+export function answersText(questions: readonly string[], answers: readonly string[], extra: string): string {
+  const answered = questions.flatMap((question, index) => {
+    const answer = answers[index]?.trim();
+    return answer ? [`${index + 1}. ${question}\n${answer}`] : [];
+  });
+  return [ANSWERS_HEADING, ...answered, extra.trim()].filter(Boolean).join("\n\n");
+}
+
 export const isLiveSession = (session: Pick<Session, "status">) => LIVE_STATUSES.includes(session.status);
 
 /** The command-line conversation behind a session that runs outside the planner. */

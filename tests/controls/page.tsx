@@ -8,6 +8,7 @@ import { Popover, PopoverItem, usePopover } from "../../ui/shell/popover.tsx";
 import { ThemeSelector, ThemeSync, ThemeToggle } from "../../ui/shell/theme.tsx";
 import { Button, Menu, Toaster, toast } from "../../ui/shell/ui.tsx";
 import { DateField } from "../../ui/tasks/date-picker.tsx";
+import { ReportPage } from "./report.tsx";
 import "../../ui/shell/theme.css";
 
 const computers = ["Atlas", "Borealis", "Cassini", "Dione"].map((label) => ({
@@ -112,4 +113,13 @@ function Page() {
 
 Object.assign(window, { publishComputers, publishLaunchState });
 document.documentElement.dataset.theme = "dark";
-createRoot(document.querySelector("#page")!).render(<Page />);
+createRoot(document.querySelector("#page")!).render(
+  location.search === "?report" ? (
+    <>
+      <ReportPage />
+      <Toaster />
+    </>
+  ) : (
+    <Page />
+  ),
+);

@@ -179,3 +179,9 @@ export function useAddition(name: string, run: Run, add: (text: string) => Promi
     },
   };
 }
+
+/** A text that is sent as a whole once it is complete. It is kept until it is written empty. */
+export const useUnsentText = (name: string): [string, (text: string) => void] => [
+  useTyped(name) ?? "",
+  (text) => keep(name, text ? { text } : null),
+];

@@ -53,7 +53,8 @@ export function noteSentRequest(view: LaunchRequestView): void {
   pollLaunchState();
 }
 
-const pollLaunchState = () => send("tavrenly:poll-state");
+/** Asks the server for the state now. */
+export const pollLaunchState = () => send("tavrenly:poll-state");
 
 export function publishComputers(computers: Device[]): void {
   if (computers !== state.computers) change({ computers });

@@ -67,8 +67,12 @@ const texts: ReadonlyMap<string, string> = new Map(rooms.flatMap((room) => Objec
 const nouns = {
   activity: ["wydarzenie", "wydarzenia", "wydarzeń"],
   area: ["obszar", "obszary", "obszarów"],
+  commit: ["commit", "commity", "commitów"],
   deadline: ["termin", "terminy", "terminów"],
+  file: ["plik", "pliki", "plików"],
   hook: ["hook", "hooki", "hooków"],
+  "more file": ["kolejny plik", "kolejne pliki", "kolejnych plików"],
+  "older commit": ["starszy commit", "starsze commity", "starszych commitów"],
   plugin: ["wtyczka", "wtyczki", "wtyczek"],
   project: ["projekt", "projekty", "projektów"],
   session: ["sesja", "sesje", "sesji"],
