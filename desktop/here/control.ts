@@ -27,6 +27,8 @@ export type Press =
   | { do: "start again"; argv: string[] }
   | { do: "sign out" };
 
+export type Seen = Awaited<ReturnType<typeof look>>;
+
 /** GET shows all there is, GET /ID the picture of a window, and POST does what a person can do. Gives its port. */
 export async function openControlPort(): Promise<number> {
   const server = createServer(async (request, response) => {

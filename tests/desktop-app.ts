@@ -1,0 +1,163 @@
+import { type ChildProcess, spawn } from "node:child_process";
+import { once } from "node:events";
+import { mkdirSync, mkdtempSync } from "node:fs";
+import { createServer } from "node:net";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import { setTimeout as pause } from "node:timers/promises";
+import { type Browser, chromium, type Page } from "playwright-core";
+import { afterAll, expect } from "vitest";
+import type { Press, Seen } from "../desktop/here/control.ts";
+import { APP, buildAppWhenChanged } from "../tools/app.ts";
+
+type DesktopOptions = {
+  /** That of an app that has ended: starts again on its profile. */
+  folder?: string;
+  /** For the command line. */
+  args?: string[];
+  /** Another copy of the built app. */
+  app?: string;
+  env?: Record<string, string>;
+};
+
+const SHELL = join(import.meta.dirname, "../desktop/here/electron");
+
+const running = new Set<ChildProcess>();
+afterAll(stopDesktops);
+
+/**
+ * The built desktop app on the stand-in for the shell's program, with a profile of its own:
+ *
+ *     const desktop = await startDesktop();
+ *     const page = await desktop.planner();
+ *     await desktop.press({ do: "close", window: 1 });
+ *     await expect.poll(desktop.see).toMatchObject({ notifications: [{ title: "Tavrenly is still running" }] });
+ *
+ * Its server always has the same port, so only one runs at a time on this computer: others wait. It ends after the
+ * last test of the file.
+ */
+export async function startDesktop({
+  folder = newProfile(),
+  args = [],
+  app = APP,
+  env,
+}: DesktopOptions = {}) {
+  await takeTurn();
+  await buildAppWhenChanged();
+  const program = run(folder, [app, ...args], env);
+  running.add(program);
+  const ended = once(program, "exit").then(([code]) => code as number | null);
+
+  const address = Promise.withResolvers<string>();
+  const printed: string[] = [];
+  createInterface(program.stdout!)
+    .on("line", (line) => {
+      printed.push(line);
+      const found = /http:\S+/.exec(line);
+      if (found) address.resolve(found[0]);
+    })
+    .on("close", () =>
+      address.reject(new Error(`The desktop stopped while starting.\n${printed.join("\n")}`)),
+    );
+  const control = await address.promise;
+
+  let browser: Browser | undefined;
+  const see = async (): Promise<Seen> => (await fetch(control)).json();
+
+  return {
+    folder,
+    /** The app's own process. */
+    pid: program.pid!,
+    /** Its exit code, once it has ended. */
+    ended,
+    see,
+
+    /** Does what a person can do. */
+    async press(press: Press): Promise<void> {
+      const answer = await fetch(control, {
+        method: "POST",
+        headers: { "content-type": "application/json" },
+        body: JSON.stringify(press),
+      });
+      if (!answer.ok) throw new Error(await answer.text());
+    },
+
+    /** The page of the main window, once it shows the planner. It is used without an account. */
+    async planner(): Promise<Page> {
+      const told = async () => {
+        const { dialogs, windows } = await see();
+        return dialogs[0] ?? windows[0]?.url;
+      };
+      await expect.poll(told).toMatch(/^http:/);
+      browser ??= await chromium.connectOverCDP((await see()).browser!, { noDefaults: true });
+      const page = browser.contexts()[0]!.pages()[0]!;
+      if (new URL(page.url()).pathname === "/login") {
+        await page.getByRole("button", { name: "Continue without an account" }).click();
+      }
+      await page.waitForURL("**/today");
+      return page;
+    },
+
+    async quit(): Promise<void> {
+      program.kill();
+      await ended;
+      running.delete(program);
+    },
+  };
+}
+
+/** Runs it beside the one that runs on the same profile, such as with `--quit`, and gives its exit code. */
+export async function startAgain({ folder }: { folder: string }, ...args: string[]): Promise<number | null> {
+  const [code] = await once(run(folder, [APP, ...args]), "exit");
+  return code;
+}
+
+function run(folder: string, args: string[], env?: Record<string, string>): ChildProcess {
+  return spawn(SHELL, args, {
+    cwd: folder,
+    stdio: ["ignore", "pipe", "inherit"],
+    env: {
+      ...process.env,
+      ...{
+        HOME: folder,
+        USERPROFILE: folder,
+        APPDATA: join(folder, "Roaming"),
+        LOCALAPPDATA: join(folder, "Local"),
+      },
+      ...{ CLAUDE_CONFIG_DIR: "", CODEX_HOME: "", TMPDIR: join(folder, "tmp") },
+      ...env,
+    },
+  });
+}
+
+function newProfile(): string {
+  const folder = mkdtempSync(join(tmpdir(), "desktop-"));
+  for (const name of ["Roaming", "Local", "Desktop", "tmp"]) mkdirSync(join(folder, name));
+  return folder;
+}
+
+const TURN = 4318;
+let turn: ReturnType<typeof createServer> | undefined;
+
+/** Whoever listens there has the desktop's port to itself, also before tests of another checkout. */
+async function takeTurn(): Promise<void> {
+  while (!turn) {
+    const server = createServer().listen(TURN, "127.0.0.1");
+    const isMine = await once(server, "listening").then(
+      () => true,
+      () => false,
+    );
+    if (isMine) turn = server.unref();
+    else await pause(200);
+  }
+}
+
+async function stopDesktops(): Promise<void> {
+  const ended = [...running].map((program) => program.exitCode !== null || once(program, "exit"));
+  for (const program of running) program.kill();
+  await Promise.all(ended);
+  running.clear();
+  turn?.close();
+  turn = undefined;
+}
