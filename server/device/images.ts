@@ -37,11 +37,12 @@ const MOST_BYTES = 20 * 1024 * 1024;
 export function storeImage(path: string, base: string | null): StoredImage {
   const given = path.trim();
   if (!given) refuse("The image path is empty.");
-  const place = placeOf(given, base);
-  const isShare = (text: string) => /^(\/\/|\\\\)/.test(text);
-  if (isShare(place) || isShare(given.replace(/^["']/, ""))) {
+  const places = placesOf(given, base);
+  // Even to ask whether a share has the file would sign the user in there.
+  if ([...places, given.replace(/^["']/, "")].some((place) => /^(\/\/|\\\\)/.test(place))) {
     refuse(`${given} is on another computer. Save the image on this one and pass that path.`);
   }
+  const place = places.find(statOf) ?? places[0]!;
   const shown = place === normalize(given) ? place : `${given} (read as ${place})`;
   const stats =
     statOf(place) ??
@@ -73,8 +74,11 @@ function statOf(path: string): Stats | null {
   }
 }
 
-/** Agents write paths as their shells do, also those that give Windows drives another form. */
-function placeOf(given: string, base: string | null): string {
+/**
+ * Where the image may lie. Agents write paths as their shells do, also those that give Windows drives and the temporary
+ * folder another name; where there is nothing under the real one, the path is meant as it stands.
+ */
+function placesOf(given: string, base: string | null): string[] {
   let path = given.replace(/^["']/, "").replace(/["']$/, "");
   if (/^file:\/\//i.test(path)) {
     try {
@@ -84,12 +88,11 @@ function placeOf(given: string, base: string | null): string {
     }
   }
   if (/^~(?=$|[/\\])/.test(path)) path = homedir() + path.slice(1);
-  // Where there is such a file, the path means it.
-  if (path.startsWith("/") && statOf(path)) return resolve(path);
+  let real = path;
   const drive = /^(?:\/mnt)?\/([a-z])(\/.*)?$/i.exec(path);
-  if (drive) path = `${drive[1]!.toUpperCase()}:${drive[2] ?? "/"}`;
-  else if (/^\/tmp(?=$|\/)/.test(path)) path = tmpdir() + path.slice("/tmp".length);
-  return resolve(base ?? "", path);
+  if (drive) real = `${drive[1]!.toUpperCase()}:${drive[2] ?? "/"}`;
+  else if (/^\/tmp(?=$|\/)/.test(path)) real = tmpdir() + path.slice("/tmp".length);
+  return [real, path].map((place) => resolve(base ?? "", place));
 }
 
 type Size = [width: number, height: number];

@@ -7,10 +7,12 @@ import { store } from "../store/facade.ts";
 import { refuse } from "./refusal.ts";
 import { joined } from "./texts.ts";
 
-/** The user's computers, this one first. Without an account its id is "", and null means that none of them is this one. */
-export async function userComputers(): Promise<{ list: Device[]; hereId: string | null }> {
+/** The user's computers, this one first. `hereId` is null where none of them is this one. */
+type Computers = { list: Device[]; hereId: string | null; withoutAccount?: true };
+
+export async function userComputers(): Promise<Computers> {
   const here = MODE === "desktop" ? await thisDevice() : null;
-  if (here && !(await usesCloud())) return { list: [here], hereId: here.id };
+  if (here && !(await usesCloud())) return { list: [here], hereId: here.id, withoutAccount: true };
   const others = (await store.listDevices()).filter(({ id, revokedAt }) => !revokedAt && id !== here?.id);
   return here?.id ? { list: [here, ...others], hereId: here.id } : { list: others, hereId: null };
 }
@@ -21,9 +23,9 @@ export const NO_COMPUTER = "None of the user's computers is signed in to Tavrenl
 export function pickComputer(text: string, list: readonly Device[]): Device {
   const wanted = text.trim();
   const name = wanted.toLowerCase();
-  const begun = list.filter((device) => name && device.name.toLowerCase().startsWith(name));
+  const begun = list.filter((device) => device.name.toLowerCase().startsWith(name));
   const found =
-    list.find(({ id }) => id && id === wanted) ??
+    list.find(({ id }) => id === wanted) ??
     list.find((device) => device.name.toLowerCase() === name) ??
     (begun.length === 1 ? begun[0] : null);
   if (found) return found;

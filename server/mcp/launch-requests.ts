@@ -76,7 +76,8 @@ export async function requestLaunch(
   }
   for (let look = 0; look < LOOKS && request.status === "pending"; look++) {
     await wait(LOOK_AGAIN);
-    const requests = await store.listLaunchRequests({ taskId: task.id, limit: 20 });
+    // It was sent: an agent that heard of a failure would ask again.
+    const requests = await store.listLaunchRequests({ taskId: task.id, limit: 20 }).catch(() => []);
     request = requests.find(({ id }) => id === request.id) ?? request;
   }
 

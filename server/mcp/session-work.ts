@@ -21,7 +21,7 @@ async function ownSession(task: Task, sessionId?: string): Promise<Session | nul
   const isOwn =
     caller.taskId === task.id &&
     session?.taskId === caller.taskId &&
-    (sessionId === undefined || sessionId === caller.sessionId);
+    (!sessionId || sessionId === caller.sessionId);
   if (session && isOwn) return session;
   const own = session && (await store.getTask(session.taskId));
   refuse(
@@ -92,12 +92,12 @@ export type Environment = { model?: string; mcp_servers?: string[] };
 /** Records what a session says that it runs with, and which of its configured servers it lacks. */
 export async function noteEnvironment(session: Session, task: Task, given: Environment): Promise<void> {
   const { agent, folder } = session;
-  const reported = (given.mcp_servers ?? [])
-    .map((name) => name.trim())
+  const reported = given.mcp_servers
+    ?.map((name) => name.trim())
     .filter((name) => /^[\w.@:+-]{1,60}$/.test(name) && name !== MCP_NAME && name !== OLD_MCP_NAME);
   const plugins =
     MODE === "web" ? [] : [...agentExtras(agent).plugins, ...(folder ? folderExtras(folder).plugins : [])];
-  const sorted = reported.length > 0 ? sortReported(reported, plugins) : null;
+  const sorted = reported ? sortReported(reported, plugins) : null;
   const model = given.model
     ?.replace(/[^\w .:()/+-]/g, "")
     .trim()

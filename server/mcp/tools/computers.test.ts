@@ -188,7 +188,7 @@ test("a task's note is queued on a display, and its delivery can be followed", a
   publishNoteDisplays("local", { displays, defaultDisplay: null, updatedAt: new Date().toISOString() });
   const listed =
     "Desk\n1. Left (display: 1) · primary · 1920×1040 usable · position 0, 0 · 1/12 notes\n2. Right (display: 2) · 1920×1040 usable · position 1920, 0 · 1/12 notes";
-  expect(await call("list_task_note_displays")).toBe(listed);
+  expect(await call("list_task_note_displays")).toBe(`${listed}\n`);
   await expectRefusals([
     [
       "show_task_note",
@@ -207,7 +207,7 @@ test("a task's note is queued on a display, and its delivery can be followed", a
   const other = (await store.getTask("DEV-2"))!;
   const session = await store.createSession({ taskId: other.id, agent: "claude", status: "running" });
   const launched = await connectAgent({ token: issueSessionToken(session.id, other.id) });
-  expect(await launched.call("list_task_note_displays")).toBe(listed);
+  expect(await launched.call("list_task_note_displays")).toBe(`${listed}\n`);
   expect(await launched.call("show_task_note", { task: "DEV-1" })).toBe(
     "✗ A launched session may show a note only for its own task.",
   );

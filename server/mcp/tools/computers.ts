@@ -26,13 +26,12 @@ export const listComputers = defineTool({
   kind: "read",
   input: {},
   async handler() {
-    const { list, hereId } = await userComputers();
+    const { list, hereId, withoutAccount } = await userComputers();
     if (list.length === 0) {
       return "None of the user's computers is signed in to Tavrenly yet. Sessions run on a computer with the Tavrenly desktop app.";
     }
-    const isAlone = hereId === "";
     return [
-      ...(isAlone ? ["Without an account there's only this computer."] : []),
+      ...(withoutAccount ? ["Without an account there's only this computer."] : []),
       ...list.map((device) => computerText(device, device.id === hereId)),
     ].join("\n\n");
   },

@@ -29,7 +29,8 @@ export const listTaskNoteDisplays = defineTool({
       device.name,
       displayLines(snapshot),
       ...(isGone ? ["The remembered display is disconnected; ask for a new choice."] : []),
-      ...(requests.length > 0 ? ["", "Recent requests:", ...requests.map(requestLine)] : []),
+      "",
+      ...(requests.length > 0 ? ["Recent requests:", ...requests.map(requestLine)] : []),
     ].join("\n");
   },
 });

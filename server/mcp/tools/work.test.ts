@@ -40,6 +40,8 @@ test("an agent takes its task up, reports, shows pictures and hands it back, onc
   expect(started).toContain("- criteria: your answer");
   expect(await store.getTask(taskId)).toMatchObject({ status: "progress" });
 
+  await agent.call("start_task", { task: key, session: "", environment: { mcp_servers: ["tavrenly"] } });
+
   const plan = [{ step: "Draw", done: true }, { step: " Build " }];
   expect(await agent.call("report_progress", { task: key, plan, message: "No API yet", kind: "issue" })).toBe(
     `Your plan is on ${key}: 1 of 2 steps done. Noted on ${key}.`,
@@ -51,6 +53,7 @@ test("an agent takes its task up, reports, shows pictures and hands it back, onc
   const lines = (await store.sessionEvents(sessionId)).map(({ text }) => text);
   expect(lines).toContain("[x] Draw\n[ ] Build");
   expect(lines).toContain("Claude Code says it runs as gpt-5 b, with the MCP servers files");
+  expect(lines).toContain("Claude Code says it runs with no other MCP servers");
 
   await agent.expectRefusals([
     [
