@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { NO_AGENT_TOOLS } from "../../server/domain/agents.ts";
 import { createTranslator } from "../../server/domain/translate.ts";
 import type { AgentTools, Device } from "../../server/domain/types.ts";
-import { type ExecutionContext, executionIssues, taskDevice } from "./execution.tsx";
+import { deviceState, type ExecutionContext, executionIssues, taskDevice } from "./execution.tsx";
 import { offeredNeeds } from "./needs-picker.tsx";
 
 const device = (id: string, tools: Partial<AgentTools>, more: Partial<Device> = {}) =>
@@ -42,6 +42,14 @@ test("a task runs on its own computer, else on this one, else on one that has wh
   expect(runsOn(web, null, [])).toBe("usual");
   expect(runsOn(web, null, ["figma"])).toBe("able");
   expect(runsOn(web, null, ["missing"])).toBe("usual");
+
+  const t = createTranslator("en");
+  const seen = { ...able, lastSeenAt: new Date().toISOString() };
+  expect([deviceState(here, "", t), deviceState(here, null, t), deviceState(seen, "", t)]).toEqual([
+    "This computer",
+    "Offline",
+    "Online",
+  ]);
 });
 
 test("what may keep an agent from working is told, but not of its cloud", () => {

@@ -2,6 +2,7 @@
 
 import { createContext, type ReactNode, useContext } from "react";
 import { AGENT_LABEL, APP_LABEL, canRun, mcpReaches, surfaceOf } from "../../server/domain/agents.ts";
+import { deviceOnline } from "../../server/domain/computers.ts";
 import type { FoundFolders } from "../../server/domain/found-work.ts";
 import { deviceWithNeeds, missingOn } from "../../server/domain/needs.ts";
 import type { Translator } from "../../server/domain/translate.ts";
@@ -54,6 +55,11 @@ export function taskDevice(
 
 export const useTaskDevice = (chosen: string | null, agent: Agent, needs?: readonly string[]): TaskDevice =>
   taskDevice(useExecution(), chosen, agent, needs);
+
+export function deviceState(device: Device, hereId: string | null, t: Translator): string {
+  if (device.id === hereId) return t("This computer");
+  return deviceOnline(device) ? t("Online") : t("Offline");
+}
 
 /** What may keep the agent of a task from working as it is set up. */
 export function executionIssues(

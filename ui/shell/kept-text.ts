@@ -185,3 +185,19 @@ export const useUnsentText = (name: string): [string, (text: string) => void] =>
   useTyped(name) ?? "",
   (text) => keep(name, text ? { text } : null),
 ];
+
+/**
+ * A text that is typed as a whole and sent once: there is none while its field is closed. One that is refused opens
+ * the field again.
+ */
+export function useEntry(name: string, run: Run, save: (text: string) => Promise<ActionResult>) {
+  return {
+    text: useTyped(name),
+    write: (text: string) => keep(name, { text }),
+    close: () => keep(name, null),
+    enter(text: string) {
+      keep(name, null);
+      run(() => orElse(save(text), () => giveBack(name, text)));
+    },
+  };
+}

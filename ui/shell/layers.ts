@@ -4,6 +4,7 @@ import { type RefObject, type SyntheticEvent, useEffectEvent, useLayoutEffect, u
 export const LAYER = {
   panel: 30,
   drawer: 40,
+  approvals: 50,
   popover: 60,
   dialog: 65,
   palette: 68,

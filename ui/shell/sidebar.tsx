@@ -21,7 +21,7 @@ const COUNTS: Record<string, keyof SidebarCounts> = {
 };
 
 /** The way to every page, to the search and to the areas with their projects. */
-export function Sidebar({ areas, projects, counts, usage }: ShellData) {
+export function Sidebar({ areas, projects, counts, usage }: Omit<ShellData, "approvals">) {
   const t = useTranslation();
   const path = usePathname();
   const [selection, setSelection] = useState<Selection | null>(null);

@@ -1,5 +1,6 @@
 import { headers } from "next/headers.js";
 import type { ReactNode } from "react";
+import { Approvals } from "../../../ui/sessions/approvals.tsx";
 import { ExecutionProvider } from "../../../ui/sessions/execution.tsx";
 import { AppHeader } from "../../../ui/shell/header.tsx";
 import { LiveRefresh } from "../../../ui/shell/live-refresh.tsx";
@@ -17,7 +18,7 @@ import { plannerGate } from "../gate.ts";
 /** The frame around every page of the planner. */
 export default async function PlannerLayout({ children }: { children: ReactNode }) {
   await plannerGate();
-  const shell = await shellData();
+  const { approvals, ...shell } = await shellData();
   const { isLooking, ...execution } = await executionData(shell.projects, shell.areas);
   return (
     <ExecutionProvider {...execution}>
@@ -26,6 +27,7 @@ export default async function PlannerLayout({ children }: { children: ReactNode 
         <Sidebar {...shell} />
         <SidebarScript nonce={(await headers()).get("x-nonce") ?? undefined} />
         <main className="sheet">{children}</main>
+        {approvals.length > 0 && <Approvals items={approvals} />}
         <CommandPalette projects={shell.projects} />
         <QuickAdd areas={shell.areas} projects={shell.projects} />
         <ActivityEditor areas={shell.areas} />

@@ -1,5 +1,6 @@
 import Link from "next/link";
 import { redirect } from "next/navigation";
+import { ProjectFolderChip } from "../../../../../ui/sessions/project-folder-chip.tsx";
 import { Icon } from "../../../../../ui/shell/icons.tsx";
 import { pack } from "../../../../../ui/shell/packed.ts";
 import { TaskList } from "../../../../../ui/tasks/task-list.tsx";
@@ -49,6 +50,7 @@ export default async function ProjectPage({ params }: Props) {
       addDefaults={{ projectId: project.id }}
       headerRight={
         <>
+          <ProjectFolderChip project={project} areaFolder={area?.folder ?? null} />
           <RepoLink repo={project.repo ?? area?.repo ?? null} />
           <Link className="btn ghost" href={`/roadmap?p=${project.id}`} aria-label={t("Roadmap")}>
             <Icon name="roadmap" size={13} />
