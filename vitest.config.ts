@@ -27,6 +27,8 @@ export default defineConfig({
           ...shared,
           name: "unit",
           include: ["{server,ui,desktop,platform,tools}/**/*.test.{ts,tsx}"],
+          // The build carries some of the sources along.
+          exclude: ["**/node_modules/**", "**/.next/**"],
           globalSetup: "tests/temp-folder.ts",
         },
       },

@@ -8,7 +8,7 @@ const root = join(import.meta.dirname, "..");
 
 test("every shown text has its Polish entry", () => {
   const files = globSync("{server,ui,desktop}/**/*.{ts,tsx}", { cwd: root }).filter(
-    (file) => !/\.next|\.test\.|^server\/mcp\//.test(file.replaceAll("\\", "/")),
+    (file) => !/\.next|^desktop\/here\/|\.test\.|^server\/mcp\//.test(file.replaceAll("\\", "/")),
   );
   const sources = new Map(
     files.map((file) => [file.replaceAll("\\", "/"), readFileSync(join(root, file), "utf8")]),
