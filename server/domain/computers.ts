@@ -7,6 +7,10 @@ export const TERMINALS: Readonly<Record<string, string>> = /* not translated */ 
   cmd: "Command Prompt",
 };
 
+/** Any other setting opens the first. */
+export const terminalName = (setting: string): string =>
+  (Object.hasOwn(TERMINALS, setting) && TERMINALS[setting]) || TERMINALS.wt!;
+
 const ONLINE_MS = 120_000;
 
 export function deviceOnline(device: Device, now = Date.now()): boolean {

@@ -26,6 +26,8 @@ export type RoadmapData = {
   items: RoadmapItem[];
   /** How many sessions are finished and wait for the user. */
   waiting: number;
+  /** What agents' sessions open in. */
+  terminal: string;
   ctx: TaskContext;
 };
 

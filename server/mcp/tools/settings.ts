@@ -3,7 +3,7 @@ import { activeDevice, cloudMcpUrl } from "../../cloud/connection.ts";
 import { mcpUrl } from "../../device/address.ts";
 import { agentCommandFor } from "../../device/config.ts";
 import { MODE } from "../../device/mode.ts";
-import { TERMINALS } from "../../domain/computers.ts";
+import { terminalName } from "../../domain/computers.ts";
 import type { RemoteStart, Settings } from "../../domain/types.ts";
 import { store } from "../../store/facade.ts";
 import { readTime } from "../readers.ts";
@@ -46,10 +46,9 @@ const REMOTE_START: Record<RemoteStart, string> = {
 
 async function computerLines(): Promise<string[]> {
   const { terminal, remoteStart, remoteCode } = await activeDevice();
-  const program = Object.hasOwn(TERMINALS, terminal) ? TERMINALS[terminal] : TERMINALS.wt;
   const code = remoteCode ? ", asked with a two-factor code" : ", asked without a two-factor code";
   return [
-    `Sessions on this computer open in: ${program} · Claude Code command: ${agentCommandFor("claude")} · Codex command: ${agentCommandFor("codex")}`,
+    `Sessions on this computer open in: ${terminalName(terminal)} · Claude Code command: ${agentCommandFor("claude")} · Codex command: ${agentCommandFor("codex")}`,
     `Sessions asked for over MCP wait for the user to allow them in Tavrenly. Requests from the web app or another computer: ${REMOTE_START[remoteStart]}${remoteStart === "off" ? "" : code}.`,
     `MCP address: ${mcpUrl()}`,
   ];

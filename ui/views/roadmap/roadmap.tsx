@@ -31,7 +31,7 @@ type RoadmapProps = { data: Packed<RoadmapData>; initialKey: string | null };
 /** All projects along three months, and what the selected one is made of. */
 export function Roadmap({ data, initialKey }: RoadmapProps) {
   const t = useTranslation();
-  const { from, days, stats, selectedId, items, waiting, ctx, ...page } = usePacked(data);
+  const { from, days, stats, selectedId, items, waiting, terminal, ctx, ...page } = usePacked(data);
   const { areas, projects } = ctx;
   const now = useNow(page.now);
   const project = projects.find(({ id }) => id === selectedId);
@@ -49,7 +49,9 @@ export function Roadmap({ data, initialKey }: RoadmapProps) {
 
   const axis = { placements, areas, from, days, now };
   const order = { items, selectedId: selected?.id };
-  const settings = project && <SessionSettings key={project.id} project={project} places={ctx} />;
+  const settings = project && (
+    <SessionSettings key={project.id} project={project} places={ctx} terminal={terminal} />
+  );
   const afterTasks = project && (
     <AfterTasks project={project} projects={projects} stats={stats} isEmpty={items.length === 0} />
   );

@@ -1,3 +1,4 @@
+import { useState } from "react";
 import { AGENT_LABEL, DOER_LABEL } from "../../../server/domain/agents.ts";
 import type { Agent, Project } from "../../../server/domain/types.ts";
 import { actions } from "../../actions.ts";
@@ -5,6 +6,7 @@ import { useAction } from "../../shell/action.ts";
 import { Choice, FieldRow } from "../../shell/fields.tsx";
 import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
+import { isEnter } from "../../shell/text-fields.tsx";
 import { Dot } from "../../shell/ui.tsx";
 import type { Places } from "../task-look.ts";
 import { followersOf, possibleFirsts, possibleFollowers } from "./chaining.ts";
@@ -12,8 +14,15 @@ import { AGENT_TONE, ProjectMark } from "./parts.tsx";
 
 const AGENTS = Object.keys(AGENT_LABEL) as Agent[];
 
+type SettingsProps = {
+  project: Project;
+  places: Places;
+  /** What the sessions open in. */
+  terminal: string;
+};
+
 /** How agents work on a project's tasks, and which projects come before and after it. */
-export function SessionSettings({ project, places }: { project: Project; places: Places }) {
+export function SessionSettings({ project, places, terminal }: SettingsProps) {
   const t = useTranslation();
   const { run } = useAction();
   const { areas, projects } = places;
@@ -44,6 +53,12 @@ export function SessionSettings({ project, places }: { project: Project; places:
           >
             {t(DOER_LABEL[doer])}
           </Choice>
+        </FieldRow>
+        <FieldRow label={t("Opens in")}>
+          <span className="value">{terminal}</span>
+        </FieldRow>
+        <FieldRow label={t("Codex cloud")}>
+          <CodexEnvironment project={project} />
         </FieldRow>
         <FieldRow label={t("Starts after")}>
           <Choice
@@ -80,4 +95,32 @@ export function SessionSettings({ project, places }: { project: Project; places:
   function nameWithAgent({ name, agent }: Project): string {
     return agent && agent !== "human" ? t("{0}, in {1}", [name, t(AGENT_LABEL[agent])]) : name;
   }
+}
+
+const ENVIRONMENTS = "chatgpt.com/codex/settings/environments";
+
+/** Saved when it is left. What the planner refuses stays as it was typed. */
+function CodexEnvironment({ project: { id, codexEnv } }: { project: Project }) {
+  const t = useTranslation();
+  const { run } = useAction();
+  const stored = codexEnv ?? "";
+  const [{ text, from }, setTyped] = useState({ text: stored, from: stored });
+  if (from !== stored) setTyped({ text: stored, from: stored });
+  return (
+    <input
+      className="value font-mono text-code"
+      aria-label={t("Codex cloud environment")}
+      title={t("Its label or id at {0}, for tasks that run in Codex cloud", [ENVIRONMENTS])}
+      placeholder={t("Environment label or id")}
+      autoComplete="off"
+      spellCheck={false}
+      value={text}
+      onChange={({ target }) => setTyped({ text: target.value, from: stored })}
+      onBlur={() => {
+        if (text.trim() === stored) setTyped({ text: stored, from: stored });
+        else run(() => actions.setCodexEnvAction(id, text));
+      }}
+      onKeyDown={(event) => isEnter(event) && event.currentTarget.blur()}
+    />
+  );
 }

@@ -1,5 +1,8 @@
 import { pack } from "../../../../ui/shell/packed.ts";
 import { Roadmap } from "../../../../ui/views/roadmap/roadmap.tsx";
+import { deviceConfig } from "../../../device/config.ts";
+import { MODE } from "../../../device/mode.ts";
+import { terminalName } from "../../../domain/computers.ts";
 import { addDaysStr, mondayOf, toDateStr, toStamp } from "../../../domain/dates.ts";
 import { projectStats } from "../../../domain/project-targets.ts";
 import { latestSessions } from "../../../domain/task-states.ts";
@@ -24,10 +27,11 @@ export default async function RoadmapPage({ searchParams }: { searchParams: Quer
     store.listEdges(),
     store.listSessions(),
   ]);
+  const t = await getTranslation();
   const latest = latestSessions(sessions);
   const selected = selectedProject(projects, tasks, textOf(query.p));
   const own = tasks.filter(({ projectId }) => projectId === selected?.id);
-  const states = await taskStates(own, tasks, latest, edges, now, await getTranslation());
+  const states = await taskStates(own, tasks, latest, edges, now, t);
   const items = selected ? roadmapItems(selected.id, tasks, edges, states, latest) : [];
   return (
     <Roadmap
@@ -39,6 +43,8 @@ export default async function RoadmapPage({ searchParams }: { searchParams: Quer
         stats: projectStats(projects, tasks),
         selectedId: selected?.id ?? null,
         items,
+        terminal:
+          MODE === "desktop" ? terminalName(deviceConfig().terminal) : t("a terminal on your computer"),
         waiting: sessions.filter(({ status }) => status === "finished").length,
         ctx: await taskContext(items.map(({ task }) => task)),
       })}
