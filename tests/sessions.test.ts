@@ -2,24 +2,7 @@ import { spawn } from "node:child_process";
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import type { DeviceConfig } from "../server/device/config.ts";
-import { startApp } from "./app.ts";
-
-/** A planner whose agents do that once they are started on a task. */
-async function prepareAgents(scenario: object[], device: Partial<DeviceConfig> = {}) {
-  const app = await startApp({ seed: "empty", agents: true, device });
-  const standIns = join(app.folder, "stand-ins");
-  writeFileSync(join(standIns, "scenario.json"), JSON.stringify(scenario));
-  const heard = (wanted: string): string[] => {
-    const lines = readFileSync(join(standIns, "heard.jsonl"), "utf8").trim().split("\n");
-    return lines
-      .map((line) => JSON.parse(line))
-      .flatMap(({ from, answer }) => (from === wanted ? answer : []));
-  };
-  const { key = "" } = await app.actions.createTaskAction({ title: "Tidy up" });
-  const state = async () => (await app.request("/api/state")).json();
-  return { app, key, heard, state };
-}
+import { prepareAgents } from "./agents-at-work.ts";
 
 async function startAgent(...given: Parameters<typeof prepareAgents>) {
   const prepared = await prepareAgents(...given);

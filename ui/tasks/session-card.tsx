@@ -1,40 +1,59 @@
 import { AGENT_LABEL, agentOf, TRUST_FIRST } from "../../server/domain/agents.ts";
+import { planOf } from "../../server/domain/attention.ts";
 import { isLiveSession } from "../../server/domain/sessions.ts";
+import { sameText } from "../../server/domain/text.ts";
+import type { SessionReport as Report, Task } from "../../server/domain/types.ts";
+import { AskCard } from "../sessions/ask-card.tsx";
+import { Gallery } from "../sessions/gallery.tsx";
+import { SessionPlan, SessionReport } from "../sessions/report.tsx";
 import { RequestStatus } from "../sessions/request-chip.tsx";
+import { Icon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
-import { useClock, useComputer } from "../shell/launch-state.ts";
-import { Dot } from "../shell/ui.tsx";
+import { useClock, useComputer, useLaunchState } from "../shell/launch-state.ts";
+import { cx, Dot } from "../shell/ui.tsx";
 import type { PartProps } from "./part-props.ts";
-import { SessionButtons } from "./session-buttons.tsx";
+import { SessionActions } from "./session-actions.tsx";
 import { type Known, statusLine, type Tone } from "./session-words.ts";
 
 /** How the task's latest session stands, what it handed back, and all that can be done with it. */
 export function SessionCard(parts: PartProps) {
   const t = useTranslation();
   const { task, ctx, work, report, pager } = parts;
-  const { session, elsewhere, asksTrust } = work;
+  const { session, events, pending, elsewhere, asksTrust } = work;
   const computer = useComputer(session?.deviceId)?.name ?? t("its computer");
   if (!session) return null;
   const live = isLiveSession(session);
   const agent = agentOf(task, ctx.projects.find(({ id }) => id === task.projectId)?.agent);
   const name = AGENT_LABEL[session.agent];
   const place = [session.folder, session.branch].filter(Boolean).join(" · ");
-  const isReportShown = report?.sessionId === session.id;
+  const shown = report?.sessionId === session.id ? report : undefined;
+  const plan = live && planOf(events);
   return (
     <section className="card" aria-label={t("Session")}>
       <div className="card-head">
         <StatusLine {...work} session={session} />
-        {isReportShown && pager}
+        {shown && pager}
       </div>
-      {session.note && session.status !== "failed" && (
-        <p className="mt-2 wrap-break-word">“{session.note}”</p>
+      {live && <AskCard sessionId={session.id} agent={session.agent} />}
+      {shown ? (
+        <SessionReport key={shown.id} report={shown} criteria={otherCriteria(shown, task)} working={live} />
+      ) : (
+        session.note &&
+        session.status !== "failed" && <p className="mt-2 wrap-break-word">“{session.note}”</p>
+      )}
+      {plan && <SessionPlan plan={plan} />}
+      {pending.length > 0 && (
+        <>
+          <h3 className="section-head">{t("Images so far")}</h3>
+          <Gallery images={pending} />
+        </>
       )}
       {place && (
         <p className="place-line" title={place}>
           {place}
         </p>
       )}
-      <SessionButtons {...parts} {...{ session, agent, computer }} />
+      <SessionActions {...parts} {...{ session, agent, computer }} />
       {agent && agent !== session.agent && task.status !== "done" && (
         <p className="remark">
           {t("Done by is {0} for the next session.", [AGENT_LABEL[agent]])}{" "}
@@ -53,6 +72,29 @@ export function SessionCard(parts: PartProps) {
   );
 }
 
+/** The report on an earlier session of the task. */
+export function ReportCard({ task, work, report, pager }: PartProps) {
+  const t = useTranslation();
+  if (!report || report.sessionId === work.session?.id) return null;
+  const when = t.date(report.createdAt, "d MMM HH:mm");
+  return (
+    <section className="card" aria-label={t("Report")}>
+      <div className="card-head">
+        <Icon name="terminal" size={14} className="text-mut" />
+        <span className="min-w-0 flex-1 truncate">
+          {t("{0}'s report, {1}", [AGENT_LABEL[report.agent], when])}
+        </span>
+        {pager}
+      </div>
+      <SessionReport key={report.id} report={report} criteria={otherCriteria(report, task)} working={false} />
+    </section>
+  );
+}
+
+/** The task's own Done when items show what the report says about them. */
+const otherCriteria = ({ criteria }: Report, { doneWhen }: Task) =>
+  criteria.filter(({ text }) => !doneWhen.some((item) => sameText(item, text)));
+
 const TONES: Record<Tone, string> = {
   accent: "var(--accent)",
   neutral: "var(--mut)",
@@ -65,10 +107,12 @@ const TONES: Record<Tone, string> = {
 function StatusLine(known: Known) {
   const t = useTranslation();
   const { tone, text } = statusLine(known, new Date(useClock()), t);
+  // What the agent asks stands below in full.
+  const isAsked = useLaunchState().asks.some(({ sessionId }) => sessionId === known.session.id);
   return (
     <>
       <Dot color={TONES[tone]} size={7} />
-      <span className="min-w-0 flex-1 wrap-break-word">{text}</span>
+      <span className={cx("min-w-0 flex-1", isAsked ? "truncate" : "wrap-break-word")}>{text}</span>
     </>
   );
 }

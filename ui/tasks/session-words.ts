@@ -16,7 +16,7 @@ const PLACES: Record<Surface, Record<Agent, string>> = /* translated */ {
 export const surfacePhrase = (agent: Agent, surface: Surface, t: Translator) => t(PLACES[surface][agent]);
 
 /** What the session handed back last, whichever report is shown. */
-const reportOf = ({ id }: Session, reports: readonly SessionReport[]) =>
+export const reportOf = ({ id }: Session, reports: readonly SessionReport[]) =>
   reports.find(({ sessionId }) => sessionId === id);
 
 /** Whom the sentence calls: the accent is for what needs the user. */

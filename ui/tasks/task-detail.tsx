@@ -11,7 +11,7 @@ import { useTranslation } from "../shell/language.tsx";
 import { AddField, Remove } from "../shell/text-fields.tsx";
 import { cx, IconButton } from "../shell/ui.tsx";
 import type { PartProps } from "./part-props.ts";
-import { SessionCard } from "./session-card.tsx";
+import { ReportCard, SessionCard } from "./session-card.tsx";
 import { GeneralFields } from "./task-general.tsx";
 import { FloatTaskButton, Tick } from "./task-row.tsx";
 import { Description, DoneWhen, Title } from "./task-texts.tsx";
@@ -96,6 +96,7 @@ export function TaskDetail({ task: listed, unlisted, ctx, onClose }: DetailProps
           <Description {...parts} />
           <DoneWhen {...parts} />
           <SessionCard {...parts} />
+          <ReportCard {...parts} />
           <GeneralFields {...parts} />
           <Subtasks {...parts} />
           <hr className="rule" />

@@ -1,16 +1,19 @@
+import { useState } from "react";
 import { AGENT_LABEL } from "../../server/domain/agents.ts";
 import { isLiveSession, REOPEN_CONFIRM } from "../../server/domain/sessions.ts";
 import type { Agent, Session } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
+import { AnswerForm, RequestChangesForm } from "../sessions/answer-forms.tsx";
 import { DoerIcon } from "../sessions/doer.tsx";
 import { resumeSessionOrAsk } from "../sessions/start.ts";
 import { Icon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { Button } from "../shell/ui.tsx";
 import type { PartProps } from "./part-props.ts";
+import { reportOf } from "./session-words.ts";
 import { StartSessionButton } from "./start-session.tsx";
 
-type ButtonsProps = Pick<PartProps, "task" | "work" | "sessionAction"> & {
+type ActionsProps = Pick<PartProps, "task" | "work" | "sessionAction"> & {
   session: Session;
   /** Whoever would do the next session. */
   agent: Agent | null;
@@ -18,16 +21,51 @@ type ButtonsProps = Pick<PartProps, "task" | "work" | "sessionAction"> & {
   computer: string;
 };
 
-/** What can be done with the task's latest session as it stands. */
-export function SessionButtons({ task, work, sessionAction, session, agent, computer }: ButtonsProps) {
+/** What the user is writing to a session. It keeps the questions that it answers: the agent may report again. */
+type Reply = { session: Session; questions: string[] | null; sent?: true };
+
+/** What can be done with the task's latest session as it stands, or the reply that is being written. */
+export function SessionActions(props: ActionsProps) {
+  const { session, sessionAction } = props;
+  const { busy, run } = sessionAction;
+  const [reply, write] = useState<Reply | null>(null);
+  // Once it is sent, it stays until the card shows the agent at work.
+  if (!reply || (reply.sent && !busy)) {
+    return <Buttons {...props} write={(questions) => write({ session, questions })} />;
+  }
+  const form = {
+    agent: reply.session.agent,
+    pending: busy,
+    onCancel: () => write(null),
+    onSend: (text: string) =>
+      run(async () => {
+        const answer = await actions.requestChangesAction(reply.session.id, text);
+        if (answer.ok) write({ ...reply, sent: true });
+        return answer;
+      }),
+  };
+  return reply.questions ? (
+    <AnswerForm {...form} questions={reply.questions} />
+  ) : (
+    <RequestChangesForm {...form} />
+  );
+}
+
+type ButtonsProps = ActionsProps & {
+  /** Starts a reply: answers to these questions, else changes. */
+  write: (questions: string[] | null) => void;
+};
+
+function Buttons({ task, work, sessionAction, session, agent, computer, write }: ButtonsProps) {
   const t = useTranslation();
   const { busy, run } = sessionAction;
-  const { elsewhere } = work;
+  const { elsewhere, changesOk, reports } = work;
   const { id, surface, status } = session;
   const live = isLiveSession(session);
   const failed = status === "failed";
   const inTerminal = surface === "terminal";
   const name = AGENT_LABEL[session.agent];
+  const questions = (changesOk && reportOf(session, reports)?.questions) || [];
 
   const reopen = () => confirm(t(REOPEN_CONFIRM)) && run(() => actions.reopenSessionAction(id));
   const close = () =>
@@ -70,6 +108,18 @@ export function SessionButtons({ task, work, sessionAction, session, agent, comp
           <Icon name="cloud" size={14} />
           {t("Open in the cloud")}
         </a>
+      )}
+      {questions.length > 0 && (
+        <Button onClick={() => write(questions)}>
+          <Icon name="help" size={14} />
+          {questions.length === 1 ? t("Answer its question") : t("Answer its questions")}
+        </Button>
+      )}
+      {changesOk && (
+        <Button onClick={() => write(null)}>
+          <Icon name="pen" size={14} />
+          {t("Request changes")}
+        </Button>
       )}
       {live && !inTerminal && (
         <Button onClick={() => run(() => actions.finishSessionAction(id))}>

@@ -1,0 +1,49 @@
+import type { Page } from "playwright-core";
+import { expect, test } from "vitest";
+import { prepareAgents } from "./agents-at-work.ts";
+
+const card = (page: Page) => page.getByRole("region", { name: "Session" });
+const press = (page: Page, name: string) => card(page).getByRole("button", { name, exact: true }).click();
+
+test("a task's panel follows its agent, and what is being written to it outlasts every refresh", async () => {
+  const { app, key, plan, heard } = await prepareAgents([
+    { call: "report_progress", with: { plan: [{ step: "Look", done: true }, { step: "Paint" }] } },
+    { call: "ask_user", with: { question: "Blue or red?" } },
+    {
+      call: "finish_task",
+      with: { summary: "It is blue.", questions: ["Keep the old one?", "Which door?"] },
+    },
+  ]);
+  const page = await app.open(`/inbox?task=${key}`);
+  /** Has the page read its data again while the user writes. */
+  const refresh = async (description: string) => {
+    await app.actions.updateTaskAction(1, { description });
+    await page.evaluate(() => window.dispatchEvent(new Event("tavrenly:poll-state")));
+    await page.getByText(description).waitFor();
+  };
+
+  await page.getByRole("button", { name: "Start with Claude Code" }).click();
+  await card(page).getByText("Blue or red?").first().waitFor();
+  await card(page).getByText("Paint").waitFor();
+  await page.getByLabel("Your answer").pressSequentially("Bl");
+  await refresh("Somebody else's words");
+  await page.getByLabel("Your answer").pressSequentially("ue");
+  await page.keyboard.press("Control+Enter");
+  await expect.poll(() => heard("ask_user")).toEqual(["The user answered:\nBlue"]);
+
+  await card(page).getByText("It is blue.").waitFor();
+  await press(page, "Answer its questions");
+  await page.getByLabel("Answer to question 2").pressSequentially("The");
+  await refresh("More of them");
+  await page.getByLabel("Answer to question 2").pressSequentially(" left one");
+  await page.getByLabel("Anything else").fill("Thanks");
+  plan([{ until: "closed" }]);
+  await card(page).getByRole("button", { name: "Send to Claude Code" }).click();
+  await card(page).getByText("Claude Code is working with your answers since").waitFor();
+  await expect
+    .poll(() => heard("start_task")[1])
+    .toContain("My answers to your questions:\n\n2. Which door?\nThe left one\n\nThanks");
+  page.on("dialog", (dialog) => dialog.accept());
+  await press(page, "Close session");
+  await card(page).getByText("Claude Code session closed before it finished").waitFor();
+});
