@@ -67,6 +67,27 @@ test("projects are chained, and the chain leads on", async () => {
   await page.getByRole("dialog").getByRole("button", { name: "Garden" }).waitFor();
 });
 
+test("where a project's sessions work is set, and what is refused stays as it was typed", async () => {
+  const page = await open("House");
+  const environment = page.getByRole("textbox", { name: "Codex cloud environment" });
+  await environment.fill("web!");
+  await environment.press("Enter");
+  await page.getByText("Use the environment's label or id").waitFor();
+  await expect.poll(() => environment.inputValue()).toBe("web!");
+  await environment.fill(" web ");
+  await environment.press("Enter");
+  await expect.poll(() => environment.inputValue()).toBe("web");
+
+  await page.getByRole("button", { name: "Folder for House" }).click();
+  const folder = page.getByRole("textbox", { name: "Folder for House" });
+  await folder.fill(app.folder);
+  await folder.press("Enter");
+  await page.getByRole("button", { name: "Remove its folder" }).waitFor({ state: "attached" });
+  await page.reload();
+  await page.getByRole("button", { name: "Folder for House" }).getByText(app.folder).waitFor();
+  expect(await environment.inputValue()).toBe("web");
+});
+
 test("a task opens beside its order, and over it on a narrow screen", async () => {
   const page = await open("House");
   for (const close of [() => task(page, "Roof").click(), () => page.keyboard.press("Escape")]) {

@@ -39,17 +39,20 @@ export function AfterTasks({ project, projects, stats, isEmpty }: Props) {
         const total = stats[id]?.total ?? 0;
         const tasks = total > 0 ? t.count(total, "task") : t("no tasks yet");
         return (
-          <ProjectLink
-            key={id}
-            projectId={id}
-            className="m-4 flex flex-wrap items-center gap-x-2 gap-y-0.5 rounded-control border border-line2 border-dashed px-3 py-2 text-caption text-mut hover:bg-hover hover:text-fg2"
-          >
-            <Icon name="arrowRight" size={14} />
-            <span className="min-w-40 flex-1">
-              {t("Then {0}, {1}, once {2} is done", [name, tasks, project.name])}
-            </span>
-            {startDate && <span className="ml-auto">{t("Est. {0}", [fmtShort(startDate, t.language)])}</span>}
-          </ProjectLink>
+          <div key={id} className="px-4 pt-4 last:pb-4">
+            <ProjectLink
+              projectId={id}
+              className="flex flex-wrap items-center gap-x-2 gap-y-0.5 rounded-control border border-line2 border-dashed px-3 py-2 text-caption text-mut hover:bg-hover hover:text-fg2"
+            >
+              <Icon name="arrowRight" size={14} />
+              <span className="min-w-40 flex-1">
+                {t("Then {0}, {1}, once {2} is done", [name, tasks, project.name])}
+              </span>
+              {startDate && (
+                <span className="ml-auto">{t("Est. {0}", [fmtShort(startDate, t.language)])}</span>
+              )}
+            </ProjectLink>
+          </div>
         );
       })}
     </>

@@ -1,10 +1,12 @@
-import { useState } from "react";
 import { AGENT_LABEL, DOER_LABEL } from "../../../server/domain/agents.ts";
-import type { Agent, Project } from "../../../server/domain/types.ts";
+import type { Agent, Area, Project } from "../../../server/domain/types.ts";
 import { actions } from "../../actions.ts";
-import { useAction } from "../../shell/action.ts";
+import { useExecution } from "../../sessions/execution.tsx";
+import { FolderField } from "../../sessions/folder-field.tsx";
+import { useAction, useOptimisticList } from "../../shell/action.ts";
 import { Choice, FieldRow } from "../../shell/fields.tsx";
 import { Icon } from "../../shell/icons.tsx";
+import { useEntry } from "../../shell/kept-text.ts";
 import { useTranslation } from "../../shell/language.tsx";
 import { isEnter } from "../../shell/text-fields.tsx";
 import { Dot } from "../../shell/ui.tsx";
@@ -57,6 +59,9 @@ export function SessionSettings({ project, places, terminal }: SettingsProps) {
         <FieldRow label={t("Opens in")}>
           <span className="value">{terminal}</span>
         </FieldRow>
+        <FieldRow label={t("Folder")}>
+          <ProjectFolder project={project} area={areas.find(({ id }) => id === project.areaId)} />
+        </FieldRow>
         <FieldRow label={t("Codex cloud")}>
           <CodexEnvironment project={project} />
         </FieldRow>
@@ -99,13 +104,16 @@ export function SessionSettings({ project, places, terminal }: SettingsProps) {
 
 const ENVIRONMENTS = "chatgpt.com/codex/settings/environments";
 
-/** Saved when it is left. What the planner refuses stays as it was typed. */
+const sent = (_: string[], environment: string) => [environment];
+
 function CodexEnvironment({ project: { id, codexEnv } }: { project: Project }) {
   const t = useTranslation();
   const { run } = useAction();
-  const stored = codexEnv ?? "";
-  const [{ text, from }, setTyped] = useState({ text: stored, from: stored });
-  if (from !== stored) setTyped({ text: stored, from: stored });
+  const [[stored = ""], show] = useOptimisticList([codexEnv ?? ""], sent);
+  const typed = useEntry(`project ${id} Codex cloud`, run, (text) => {
+    show(text.trim());
+    return actions.setCodexEnvAction(id, text);
+  });
   return (
     <input
       className="value font-mono text-code"
@@ -114,13 +122,37 @@ function CodexEnvironment({ project: { id, codexEnv } }: { project: Project }) {
       placeholder={t("Environment label or id")}
       autoComplete="off"
       spellCheck={false}
-      value={text}
-      onChange={({ target }) => setTyped({ text: target.value, from: stored })}
+      value={typed.text ?? stored}
+      onChange={({ target }) => typed.write(target.value)}
       onBlur={() => {
-        if (text.trim() === stored) setTyped({ text: stored, from: stored });
-        else run(() => actions.setCodexEnvAction(id, text));
+        if (typed.text === undefined || typed.text.trim() === stored) typed.close();
+        else typed.enter(typed.text);
       }}
       onKeyDown={(event) => isEnter(event) && event.currentTarget.blur()}
+    />
+  );
+}
+
+function ProjectFolder({ project, area }: { project: Project; area: Area | undefined }) {
+  const t = useTranslation();
+  const { run } = useAction();
+  const { folders } = useExecution();
+  const { id, name, folder } = project;
+  return (
+    <FolderField
+      variant="row"
+      name={`project ${id} folder`}
+      label={t("Folder for {0}", [name])}
+      value={folder}
+      own=""
+      inherited={area?.folder ? { folder: area.folder, from: t("area's") } : null}
+      empty={t("Tavrenly's folder per task")}
+      emptyTitle={t("No folder: Tavrenly makes an empty folder for each task, in its data folder")}
+      clear={area?.folder ? t("Use the area's workspace again") : t("Remove its folder")}
+      found={folders?.projects[id]}
+      foundFor={name}
+      onUse={(found) => run(() => actions.linkFoundFolderAction(id, found))}
+      onChange={(chosen) => actions.updateProjectAction(id, { folder: chosen })}
     />
   );
 }
