@@ -45,7 +45,7 @@ export async function startDesktop({
 }: DesktopOptions = {}) {
   await takeTurn();
   await buildAppWhenChanged();
-  const program = run(folder, [app, ...args], env);
+  const program = run(folder, [SHELL, app, ...args], env);
   running.add(program);
   const ended = once(program, "exit").then(([code]) => code as number | null);
 
@@ -107,14 +107,17 @@ export async function startDesktop({
   };
 }
 
-/** Runs it beside the one that runs on the same profile, such as with `--quit`, and gives its exit code. */
-export async function startAgain({ folder }: { folder: string }, ...args: string[]): Promise<number | null> {
-  const [code] = await once(run(folder, [APP, ...args]), "exit");
+/** Starts it beside the one that runs on the same profile, such as with `--quit`, and gives its exit code. */
+export async function startAgain(
+  { folder, program = [SHELL, APP] }: { folder: string; program?: string[] },
+  ...args: string[]
+): Promise<number | null> {
+  const [code] = await once(run(folder, [...program, ...args]), "exit");
   return code;
 }
 
-function run(folder: string, args: string[], env?: Record<string, string>): ChildProcess {
-  return spawn(SHELL, args, {
+function run(folder: string, [program, ...args]: string[], env?: Record<string, string>): ChildProcess {
+  return spawn(program!, args, {
     cwd: folder,
     stdio: ["ignore", "pipe", "inherit"],
     env: {

@@ -1,8 +1,9 @@
-import { cpSync, globSync, lstatSync, mkdtempSync } from "node:fs";
+import { cpSync, globSync, lstatSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { APP, buildAppWhenChanged } from "../tools/app.ts";
+import { putTogether } from "../tools/package.ts";
 import { startAgain, startDesktop } from "./desktop-app.ts";
 
 test("what users get runs wherever they put it, with all it needs", async () => {
@@ -17,6 +18,11 @@ test("what users get runs wherever they put it, with all it needs", async () => 
   const page = await desktop.planner();
   await page.getByRole("heading", { name: "Today" }).waitFor();
 
-  expect(await startAgain(desktop, "--quit")).toBe(0);
+  // Put together with the shell's program it is the same app: the running one listens to it.
+  const program = join(APP, "../tested");
+  onTestFinished(() => rmSync(program, { recursive: true, force: true }));
+  putTogether(join(import.meta.dirname, "../desktop/here"), program);
+  const packed = { folder: desktop.folder, program: [join(program, "Tavrenly")] };
+  expect(await startAgain(packed, "--quit")).toBe(0);
   expect(await desktop.ended).toBe(0);
 });

@@ -1,4 +1,4 @@
-import { cpSync, renameSync, rmSync } from "node:fs";
+import { cpSync, existsSync, renameSync, rmSync } from "node:fs";
 import { createRequire } from "node:module";
 import { dirname, join, relative, resolve } from "node:path";
 import { APP, buildAppWhenChanged } from "./app.ts";
@@ -9,17 +9,16 @@ export default async function pack([folder]: string[]) {
   const program = join(dirname(APP), "Tavrenly");
   // The package fetches the program when it is asked where it lies.
   const shell = folder ? resolve(folder) : dirname(createRequire(import.meta.url)("electron"));
-  rmSync(program, { recursive: true, force: true });
-  // Without an app of its own the shell opens this one.
-  const unwanted = join(shell, "resources/default_app.asar");
-  cpSync(shell, program, { recursive: true, filter: (path) => path !== unwanted });
-  for (const ending of ["", ".exe"]) {
-    try {
-      renameSync(join(program, `electron${ending}`), join(program, `Tavrenly${ending}`));
-    } catch {
-      // Each system has one of them.
-    }
-  }
-  cpSync(APP, join(program, "resources/app"), { recursive: true });
+  putTogether(shell, program);
   console.log(`Tavrenly lies in ${relative(process.cwd(), program)}.`);
+}
+
+/** The shell's program opens the app that lies in its resources. */
+export function putTogether(shell: string, program: string): void {
+  const executable = ["electron.exe", "electron"].find((name) => existsSync(join(shell, name)));
+  if (!executable) throw new Error(`There is no shell's program in ${shell}.`);
+  rmSync(program, { recursive: true, force: true });
+  cpSync(shell, program, { recursive: true });
+  renameSync(join(program, executable), join(program, executable.replace("electron", "Tavrenly")));
+  cpSync(APP, join(program, "resources/app"), { recursive: true });
 }
