@@ -1,14 +1,16 @@
+import { setTimeout } from "node:timers/promises";
 import { runsHere } from "../../agents/this-device.ts";
 import { trustCheck } from "../../agents/trust.ts";
 import { usesCloud } from "../../cloud/connection.ts";
 import { deviceConfig } from "../../device/config.ts";
 import { MODE } from "../../device/mode.ts";
+import { processWide } from "../../device/process-wide.ts";
 import { attentionOf, awaitedSince } from "../../domain/attention.ts";
 import { deviceOnline } from "../../domain/computers.ts";
 import { nowStamp, todayStr } from "../../domain/dates.ts";
 import { isLiveSession } from "../../domain/sessions.ts";
 import { taskHref } from "../../domain/tasks.ts";
-import type { ReportBrief, Session } from "../../domain/types.ts";
+import type { OtherSession, Project, ReportBrief, Session } from "../../domain/types.ts";
 import { changesProblemIn, changesViaIn } from "../../sessions/lifecycle.ts";
 import { attachedConversations, scanOtherSessions } from "../../sessions/outside.ts";
 import { store } from "../../store/facade.ts";
@@ -18,7 +20,6 @@ import {
   groupSessions,
   initialSession,
   nextInLine,
-  type OutsideSessionGroup,
   outsideGroups,
   type SessionItem,
   type SessionsData,
@@ -28,11 +29,13 @@ import {
 
 /** What the sessions page shows. `asked` is the session that its address names. */
 export async function sessionsPage(asked: string | null): Promise<SessionsData> {
-  const [own, others] = await Promise.all([ownSessions(asked), outsideSessions()]);
-  return { ...own, others, now: nowStamp() };
+  const [own, outside] = await Promise.all([ownSessions(asked), outsideSessions()]);
+  return { ...own, ...outside, now: nowStamp() };
 }
 
-async function ownSessions(asked: string | null): Promise<Omit<SessionsData, "others" | "now">> {
+async function ownSessions(
+  asked: string | null,
+): Promise<Omit<SessionsData, "others" | "isLooking" | "now">> {
   const [version, sessions, tasks, projects, edges, doneTimes, devices] = await Promise.all([
     store.stateVersion(),
     store.listSessions(),
@@ -125,7 +128,26 @@ function newestReports(sessions: readonly Session[], briefs: ReadonlyMap<string,
   return newest;
 }
 
-async function outsideSessions(): Promise<OutsideSessionGroup[]> {
+const lastSeen = processWide("outside-sessions-seen", () => ({ sessions: null as OtherSession[] | null }));
+
+/** The time that a page gives to the look through this computer. */
+const PATIENCE = 50;
+
+/**
+ * The look through the agents' files can take a second. The page then shows what was found last, and the next one has
+ * the rest.
+ */
+async function foundHere(projects: readonly Project[], attached: ReadonlySet<string>) {
+  const found = scanOtherSessions(projects, attached).then((sessions) => {
+    lastSeen.sessions = sessions;
+    return sessions;
+  });
+  found.catch((failure) => console.error("[ombrisk] looking for other sessions failed", failure));
+  const inTime = await Promise.race([found, setTimeout(PATIENCE, null)]);
+  return { sessions: inTime ?? lastSeen.sessions ?? [], isLooking: !inTime };
+}
+
+async function outsideSessions(): Promise<Pick<SessionsData, "others" | "isLooking">> {
   const [projects, devices, inCloud, attached] = await Promise.all([
     store.listProjects(),
     store.listDevices(),
@@ -134,15 +156,10 @@ async function outsideSessions(): Promise<OutsideSessionGroup[]> {
   ]);
   const isDesktop = MODE === "desktop";
   const { name, deviceId } = deviceConfig();
-  const here = isDesktop
-    ? {
-        id: "here",
-        computer: name,
-        here: true,
-        online: true,
-        sessions: await scanOtherSessions(projects, attached),
-      }
-    : null;
+  const { sessions, isLooking } = isDesktop
+    ? await foundHere(projects, attached)
+    : { sessions: [], isLooking: false };
+  const here = { id: "here", computer: name, here: true, online: true, sessions };
   const elsewhere = devices
     .filter(({ id, revokedAt }) => !revokedAt && !(isDesktop && inCloud && id === deviceId))
     .map((device) => ({
@@ -152,7 +169,7 @@ async function outsideSessions(): Promise<OutsideSessionGroup[]> {
       online: deviceOnline(device),
       sessions: device.otherSessions,
     }));
-  return outsideGroups(here ? [here, ...elsewhere] : elsewhere, attached, projects);
+  return { others: outsideGroups([here, ...elsewhere], attached, projects), isLooking };
 }
 
 const STARTED_OUTSIDE = /* not translated */ ["Started outside Tavrenly", "Started outside Ombrisk"];

@@ -86,6 +86,8 @@ export type OutsideSessionGroup = {
 export type SessionsData = {
   groups: SessionGroup[];
   others: OutsideSessionGroup[];
+  /** Some of them may still be missing. */
+  isLooking: boolean;
   initialId: string | null;
   startable: StartableTask[];
   attachable: AttachableTask[];

@@ -19,7 +19,7 @@ import { SHORT_AGENT } from "./words.ts";
 /** The user's agents at work: which wait for them, which go on and which have ended. */
 export function SessionsView({ data }: { data: Packed<SessionsData> }) {
   const t = useTranslation();
-  const { groups, others, initialId, startable, attachable, version, ...page } = usePacked(data);
+  const { groups, others, isLooking, initialId, startable, attachable, version, ...page } = usePacked(data);
   const now = useNow(page.now, 30_000);
   const [named, select] = useNamedSession();
   const items = groups.flatMap((group) => group.items);
@@ -28,7 +28,7 @@ export function SessionsView({ data }: { data: Packed<SessionsData> }) {
     const earlier = groups.find(({ id }) => id === "earlier");
     return earlier?.items.some(({ id }) => id === initialId) ? [] : ["earlier"];
   });
-  useRefreshedOutside(others.length > 0);
+  useRefresh(isLooking ? 2_000 : others.length > 0 ? 30_000 : null);
   const fold = (id: string) =>
     setFolded(folded.includes(id) ? folded.filter((other) => other !== id) : [...folded, id]);
 
@@ -91,7 +91,7 @@ export function SessionsView({ data }: { data: Packed<SessionsData> }) {
               </section>
             );
           })}
-          {groups.length + others.length === 0 && (
+          {groups.length + others.length === 0 && !isLooking && (
             <div className="empty-list px-inset text-center">
               <p>{t("No sessions yet")}</p>
               <p className="max-w-120 text-mut2">
@@ -118,21 +118,21 @@ export function SessionsView({ data }: { data: Packed<SessionsData> }) {
   );
 }
 
-/** No change of the plan tells of what happens outside it. */
-function useRefreshedOutside(active: boolean) {
+/** No change of the plan tells of what happens outside it. The page rests while nobody sees it. */
+function useRefresh(every: number | null) {
   const { refresh } = useRouter();
   useEffect(() => {
-    if (!active) return;
+    if (every === null) return;
     const refreshSeen = () => {
       if (document.visibilityState === "visible") refresh();
     };
-    const timer = setInterval(refreshSeen, 30_000);
+    const timer = setInterval(refreshSeen, every);
     document.addEventListener("visibilitychange", refreshSeen);
     return () => {
       clearInterval(timer);
       document.removeEventListener("visibilitychange", refreshSeen);
     };
-  }, [active, refresh]);
+  }, [every, refresh]);
 }
 
 /** The session that the address names. Another one shows at once, and the server isn't asked. */
