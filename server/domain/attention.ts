@@ -105,7 +105,10 @@ function isRestart({ kind, text }: SessionEvent): boolean {
   return kind === "changes_requested" || (kind === "resumed" && /^Reopened in a (new )?terminal/.test(text));
 }
 
-export function eventLine({ kind, text }: SessionEvent, language: Language = "en"): string {
+export function eventLine(
+  { kind, text }: Pick<SessionEvent, "kind" | "text">,
+  language: Language = "en",
+): string {
   const t = createTranslator(language);
   if (kind === "plan") {
     const steps = text.split("\n").filter((line) => /^\[[ x]\] /.test(line));

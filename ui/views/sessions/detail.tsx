@@ -1,9 +1,22 @@
+import Link from "next/link";
+import { type RefObject, useLayoutEffect, useRef, useState } from "react";
 import type { SessionItem } from "../../../server/app/data/sessions.ts";
+import { planOf } from "../../../server/domain/attention.ts";
+import { isLiveSession } from "../../../server/domain/sessions.ts";
 import type { Agent } from "../../../server/domain/types.ts";
+import { AskCard } from "../../sessions/ask-card.tsx";
+import { Gallery } from "../../sessions/gallery.tsx";
+import { SessionPlan, SessionReport } from "../../sessions/report.tsx";
+import { ReportPager } from "../../sessions/report-pager.tsx";
 import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
+import { isWriting, useEscape } from "../../shell/layers.ts";
 import { cx, IconButton } from "../../shell/ui.tsx";
+import { DetailActions } from "./detail-actions.tsx";
+import { EventLog, Facts } from "./detail-facts.tsx";
 import { useSessionWork } from "./session-work.ts";
+import { StatusDot } from "./status-dot.tsx";
+import { statusSentence } from "./words.ts";
 
 type DetailProps = {
   item: SessionItem;
@@ -15,23 +28,87 @@ type DetailProps = {
   agentFor: (taskId: number) => Agent | undefined;
 };
 
-/** One session in full. */
-export function SessionDetail({ item, version, chosen, onClose }: DetailProps) {
+/** One session in full. Its host gives it the session's id as key. */
+export function SessionDetail({ item, now, version, chosen, onClose, agentFor }: DetailProps) {
   const t = useTranslation();
+  const pane = useRef<HTMLElement>(null);
   const work = useSessionWork(item.id, version);
+  const [older, setOlder] = useState(0);
+  const { id, agent, status, task, href, note } = item;
+  const reports = work?.reports ?? [];
+  const index = Math.max(0, Math.min(older, reports.length - 1));
+  const report = reports[index];
+  const live = isLiveSession(item);
+  const plan = live && work && planOf(work.events);
+  usePaneFocus(pane, chosen, onClose);
+
   return (
-    <aside className={cx("panel", !chosen && "max-md:hidden")} aria-label={t("Session details")}>
+    <aside
+      ref={pane}
+      tabIndex={-1}
+      className={cx("panel", !chosen && "max-md:hidden")}
+      aria-label={t("Session details")}
+    >
       <header className="panel-head">
         <span className="truncate">{item.project?.name ?? t("No project")}</span>
+        <span className="text-dim">›</span>
+        <span className="key">{task?.key ?? "—"}</span>
         <span className="flex-1" />
+        {href && (
+          <Link href={href} prefetch={false} className="btn ghost">
+            {t("Open task")}
+          </Link>
+        )}
         <IconButton className="md:hidden" label={t("Back to sessions")} onClick={onClose}>
           <Icon name="x" />
         </IconButton>
       </header>
       <div className="panel-body">
-        <h2 className="panel-title">{item.task?.title ?? t("Deleted task")}</h2>
-        <p>{work?.reports[0]?.summary}</p>
+        <h2 className="panel-title wrap-break-word">{task?.title ?? t("Deleted task")}</h2>
+        <div className="mt-1.5 flex items-start gap-2 text-control *:first:mt-[7px]">
+          <StatusDot status={status} needsUser={item.attention !== null} />
+          <span className="min-w-0 flex-1 wrap-break-word">{statusSentence(item, now, t)}</span>
+          <ReportPager count={reports.length} index={index} onChange={setOlder} />
+        </div>
+        {live && <AskCard sessionId={id} agent={agent} />}
+        {work && (
+          <>
+            {!report && note && status !== "failed" && (
+              <p className="mt-3 whitespace-pre-line wrap-break-word">“{note}”</p>
+            )}
+            {report && (
+              <SessionReport key={report.id} report={report} criteria={report.criteria} working={live} />
+            )}
+            {plan && <SessionPlan plan={plan} />}
+            {work.pending.length > 0 && (
+              <>
+                <h3 className="section-head">{t("Images so far")}</h3>
+                <Gallery images={work.pending} />
+              </>
+            )}
+            <hr className="rule mt-5" />
+            <Facts item={item} work={work} now={now} />
+            <hr className="rule" />
+            <EventLog events={work.events} agent={agent} today={now.slice(0, 10)} />
+          </>
+        )}
       </div>
+      <DetailActions item={item} questions={reports[0]?.questions ?? []} agentFor={agentFor} />
     </aside>
   );
+}
+
+/** Whoever opens a session by key goes on in its pane, and Escape leads back to its row. */
+function usePaneFocus(pane: RefObject<HTMLElement | null>, chosen: boolean, onClose: () => void) {
+  useLayoutEffect(() => {
+    if (chosen && document.activeElement?.matches(".session-row:focus-visible")) pane.current!.focus();
+  }, [pane, chosen]);
+  useEscape(({ target }) => {
+    const element = pane.current!;
+    // In a narrow window the pane lies over the list.
+    const isOver = chosen && getComputedStyle(element).position === "fixed";
+    if (isWriting(target) || !(isOver || element.contains(document.activeElement))) return;
+    document.querySelector<HTMLElement>(".session-row[aria-current]")?.focus();
+    if (isOver) onClose();
+  });
 }

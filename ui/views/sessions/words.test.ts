@@ -1,8 +1,9 @@
 import { expect, test } from "vitest";
 import type { SessionItem } from "../../../server/app/data/sessions.ts";
+import { toStamp } from "../../../server/domain/dates.ts";
 import { sessionOf } from "../../../server/domain/records.testing.ts";
 import { createTranslator } from "../../../server/domain/translate.ts";
-import { longWhen, placePhrase, rowStatus } from "./words.ts";
+import { durationText, longWhen, placePhrase, rowStatus, statusSentence } from "./words.ts";
 
 const t = createTranslator("en");
 
@@ -62,4 +63,49 @@ test("a session's place and time read as parts of a sentence", () => {
   expect(place({ surface: "cloud" })).toBe("Claude Code on the web");
   expect(longWhen("2026-03-03T14:05:00", "2026-03-03T23:59:00", t)).toBe("14:05");
   expect(longWhen("2026-03-03T14:05:00", "2026-03-04T00:00:00", t)).toBe("Tue 3 Mar, 14:05");
+});
+
+test("a session's pane says in a sentence how it stands", () => {
+  const live = { status: "running" } as const;
+  const waits = { ...live, awaitedSince: "2026-03-03T09:12:00" } as const;
+  const starting = { status: "starting" } as const;
+  const changes = { at: "2026-03-03T15:10:00", answers: true };
+  const finished = { finishedAt: "2026-03-02T14:05:00" };
+  const cases: [Partial<SessionItem>, string][] = [
+    [{ ...live, attention: { kind: "question", text: "Blue or red?" } }, "Blue or red?"],
+    [{ ...waits, asksTrust: true }, "Claude Code is asking whether you trust this folder"],
+    [waits, "Claude Code hasn't checked in yet. It may be waiting for you in its terminal."],
+    [{ ...waits, surface: "desktop" }, "Opened in the Claude app. Send the first message there to start."],
+    [{ ...starting, surface: "desktop", agent: "codex" }, "Send the prepared first message in the Codex app"],
+    [{ ...starting, surface: "cloud" }, "Sending to Claude Code on the web since 09:12"],
+    [starting, "Starting Claude Code since 09:12"],
+    [{ ...live, changes }, "Claude Code is working with your answers since 15:10"],
+    [live, "Running in Claude Code since 09:12"],
+    [{ ...live, surface: "desktop", device: "Atlas" }, "Running in the Claude app on Atlas since 09:12"],
+    [{ ...finished, outcome: "blocked" }, "Claude Code got stuck at Mon 2 Mar, 14:05 · needs you"],
+    [{ ...finished, status: "done" }, "Done · Claude Code finished at Mon 2 Mar, 14:05"],
+    [{ status: "done" }, "Done"],
+    [{ status: "failed" }, "Couldn't start: unknown error"],
+  ];
+  for (const [change, words] of cases) {
+    expect(statusSentence(itemOf(change), "2026-03-03T16:00:00", t)).toMatch(words);
+  }
+});
+
+test("a session's length is told in the largest units that matter", () => {
+  const cases: [seconds: number, words: string][] = [
+    [29, "under a minute"],
+    [30, "1 min"],
+    [59 * 60, "59 min"],
+    [3600, "1 h"],
+    [3660, "1 h 1 min"],
+    [25 * 3600, "1 d 1 h"],
+  ];
+  const lasting = (seconds: number) => {
+    const end = new Date(new Date("2026-03-03T09:12:00").getTime() + seconds * 1000);
+    return itemOf({ finishedAt: toStamp(end) });
+  };
+  for (const [seconds, words] of cases) expect(durationText(lasting(seconds), "", t)).toBe(words);
+  expect(durationText(itemOf({ status: "running" }), "2026-03-03T09:22:00", t)).toBe("10 min");
+  expect(durationText(itemOf({ status: "failed", endedAt: "2026-03-03T09:22:00" }), "", t)).toBeNull();
 });

@@ -1,6 +1,12 @@
 import type { SessionItem } from "../../../server/app/data/sessions.ts";
-import { APP_LABEL, CLOUD_LABEL } from "../../../server/domain/agents.ts";
-import { attentionWords, isOverdue } from "../../../server/domain/attention.ts";
+import {
+  AGENT_LABEL,
+  APP_LABEL,
+  CLOUD_LABEL,
+  desktopStartText,
+  TRUST_WAITING,
+} from "../../../server/domain/agents.ts";
+import { attentionWords, eventLine, isOverdue } from "../../../server/domain/attention.ts";
 import { dateOnly, dayDiff, parseLocal, timeOf } from "../../../server/domain/dates.ts";
 import { isLiveSession } from "../../../server/domain/sessions.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
@@ -68,4 +74,63 @@ function liveStatus(item: SessionItem, now: string, t: Translator): string {
   }
   const place = surface === "cloud" ? t("in the cloud ") : "";
   return t("{0}since {1}", [place, shortWhen(startedAt, now, t)]);
+}
+
+/** How the session stands, in a sentence. */
+export function statusSentence(item: SessionItem, now: string, t: Translator): string {
+  const { agent, status, note, outcome, startedAt, finishedAt } = item;
+  if (isLiveSession(item)) return liveSentence(item, now, t);
+  const name = AGENT_LABEL[agent];
+  if (status === "finished") {
+    const values = [name, longWhen(finishedAt ?? startedAt, now, t)];
+    if (outcome === "blocked") return t("{0} got stuck at {1} · needs you", values);
+    if (outcome === "partial") return t("{0} handed back part of it at {1} · waiting for you", values);
+    return t("{0} finished at {1} · waiting for you", values);
+  }
+  if (status === "done") {
+    return finishedAt ? t("Done · {0} finished at {1}", [name, longWhen(finishedAt, now, t)]) : t("Done");
+  }
+  if (status === "closed") return t("Closed before the agent finished");
+  return t("Couldn't start: {0}", [note ? t.generated(note) : t("unknown error")]);
+}
+
+function liveSentence(item: SessionItem, now: string, t: Translator): string {
+  const { attention, agent, surface, status, changes, startedAt } = item;
+  const name = AGENT_LABEL[agent];
+  const isStarting = status === "starting";
+  const since = longWhen(startedAt, now, t);
+  if (attention) return eventLine(attention, t.language);
+  if (isStarting && surface === "desktop") return t.generated(desktopStartText(agent));
+  if (isTrustWait(item)) return t(TRUST_WAITING);
+  if (isTerminalWait(item, now)) {
+    return surface === "desktop"
+      ? t("Opened in the {0}. Send the first message there to start.", [t(APP_LABEL[agent])])
+      : t("{0} hasn't checked in yet. It may be waiting for you in its terminal.", [name]);
+  }
+  if (isStarting) {
+    return surface === "cloud"
+      ? t("Sending to {0} since {1}", [t(CLOUD_LABEL[agent]), since])
+      : t("Starting {0} since {1}", [name, since]);
+  }
+  if (changes) {
+    const values = [name, longWhen(changes.at, now, t)];
+    return changes.answers
+      ? t("{0} is working with your answers since {1}", values)
+      : t("{0} is working on your changes since {1}", values);
+  }
+  return t("Running in {0} since {1}", [surface === "terminal" ? name : placePhrase(item, t), since]);
+}
+
+/** How long the session went on, or has so far. */
+export function durationText(item: SessionItem, now: string, t: Translator): string | null {
+  const { status, startedAt, finishedAt, endedAt, endAt } = item;
+  const end = isLiveSession(item) ? now : (finishedAt ?? endedAt ?? endAt);
+  if (status === "failed" || !end) return null;
+  const elapsed = parseLocal(end).getTime() - parseLocal(startedAt).getTime();
+  const minutes = Math.max(0, Math.round(elapsed / 60_000));
+  const hours = Math.floor(minutes / 60);
+  if (minutes < 1) return t("under a minute");
+  if (hours < 1) return `${minutes} min`;
+  if (hours >= 24) return t("{0} d {1} h", [Math.floor(hours / 24), hours % 24]);
+  return minutes % 60 ? t("{0} h {1} min", [hours, minutes % 60]) : t("{0} h", [hours]);
 }

@@ -1,0 +1,208 @@
+import Link from "next/link";
+import { useState } from "react";
+import type { SessionItem } from "../../../server/app/data/sessions.ts";
+import { APP_LABEL, CLOUD_LABEL } from "../../../server/domain/agents.ts";
+import { isLiveSession, REOPEN_CONFIRM } from "../../../server/domain/sessions.ts";
+import type { Agent } from "../../../server/domain/types.ts";
+import { actions } from "../../actions.ts";
+import { AnswerForm, RequestChangesForm } from "../../sessions/answer-forms.tsx";
+import { useExecution } from "../../sessions/execution.tsx";
+import { RequestStatus } from "../../sessions/request-chip.tsx";
+import { resumeSessionOrAsk, startSessionOrAsk } from "../../sessions/start.ts";
+import { useAction } from "../../shell/action.ts";
+import { Icon } from "../../shell/icons.tsx";
+import { useTranslation } from "../../shell/language.tsx";
+import { useComputer } from "../../shell/launch-state.ts";
+import { Button } from "../../shell/ui.tsx";
+
+type Action = ReturnType<typeof useAction>;
+
+type ActionsProps = {
+  item: SessionItem;
+  /** Of its newest report. */
+  questions: string[];
+  agentFor: (taskId: number) => Agent | undefined;
+};
+
+/** What can be done with a session, or the reply that the user is writing to it, and what comes after it. */
+export function DetailActions({ item, questions, agentFor }: ActionsProps) {
+  const action = useAction();
+  const { next } = item;
+  // The reply keeps its questions: it stays when the agent reports again.
+  const [reply, write] = useState<{ questions: string[] } | null>(null);
+  const form = {
+    agent: item.agent,
+    pending: action.pending,
+    onCancel: () => write(null),
+    onSend: (text: string) =>
+      action.run(async () => {
+        const answer = await actions.requestChangesAction(item.id, text);
+        if (answer.ok) write(null);
+        return answer;
+      }),
+  };
+  return (
+    <footer className="panel-foot max-h-3/5 overflow-y-auto">
+      {!reply && <Buttons item={item} questions={questions} action={action} write={write} />}
+      {reply &&
+        (reply.questions.length > 0 ? (
+          <AnswerForm {...form} questions={reply.questions} />
+        ) : (
+          <RequestChangesForm {...form} />
+        ))}
+      <RequestStatus
+        match={({ targetSessionId }) => targetSessionId === item.id}
+        link={false}
+        className="mt-2"
+      />
+      {next && <Next next={next} agent={agentFor(next.id)} action={action} />}
+    </footer>
+  );
+}
+
+type ButtonsProps = Pick<ActionsProps, "item" | "questions"> & {
+  action: Action;
+  write: (reply: { questions: string[] }) => void;
+};
+
+function Buttons({ item, questions, action: { run, pending }, write }: ButtonsProps) {
+  const t = useTranslation();
+  const { desktop } = useExecution();
+  const elsewhere = useComputer(item.deviceId) !== undefined;
+  const { id, agent, surface, status, url, canRequestChanges } = item;
+  const computer = item.device ?? t("its computer");
+  const live = isLiveSession(item);
+  const failed = status === "failed";
+  const inTerminal = surface === "terminal";
+  const claudeApp = APP_LABEL.claude;
+
+  const resume = () => run(() => resumeSessionOrAsk(item));
+  const reopen = () => confirm(t(REOPEN_CONFIRM)) && run(() => actions.reopenSessionAction(id));
+  const close = () => {
+    const question = inTerminal
+      ? t("Close this session in Tavrenly? The terminal stays open.")
+      : t("Close this session in Tavrenly? It keeps running where it is.");
+    if (confirm(question)) run(() => actions.closeSessionAction(id));
+  };
+
+  return (
+    <div className="buttons">
+      {inTerminal && !live && !failed && (
+        <Button disabled={pending} onClick={resume}>
+          <Icon name="terminal" size={14} />
+          {elsewhere ? t("Resume on {0}", [computer]) : t("Resume in terminal")}
+        </Button>
+      )}
+      {inTerminal && live && desktop && !elsewhere && (
+        <Button
+          disabled={pending}
+          title={t("When its terminal is gone: the conversation goes on in a new one")}
+          onClick={reopen}
+        >
+          <Icon name="terminal" size={14} />
+          {t("Reopen in terminal")}
+        </Button>
+      )}
+      {inTerminal && agent === "claude" && item.cliSessionId && !failed && (
+        <Button
+          disabled={pending}
+          title={t("Moves this Claude Code conversation into the Claude app")}
+          onClick={() => run(() => resumeSessionOrAsk(item, "desktop"))}
+        >
+          <Icon name="appWindow" size={14} />
+          {elsewhere
+            ? t("Continue in {0} on {1}", [t(claudeApp), computer])
+            : t("Continue in {0}", [t(claudeApp)])}
+        </Button>
+      )}
+      {surface === "desktop" && !failed && !elsewhere && (
+        <Button disabled={pending} onClick={resume}>
+          <Icon name="appWindow" size={14} />
+          {agent === "claude" ? t("Open the Claude app") : t("Open the Codex app")}
+        </Button>
+      )}
+      {surface === "cloud" && url && (
+        <a className="btn" href={url} target="_blank" rel="noreferrer">
+          <Icon name="cloud" size={14} />
+          {url.includes("/tasks/") ? t("Open the task") : t("Open {0}", [t(CLOUD_LABEL[agent])])}
+        </a>
+      )}
+      {surface === "cloud" && agent === "claude" && !failed && (
+        <Button
+          disabled={pending}
+          title={t("Pulls the cloud session and its branch into a terminal (claude --teleport)")}
+          onClick={resume}
+        >
+          <Icon name="terminal" size={14} />
+          {t("Pull into terminal")}
+        </Button>
+      )}
+      {live && !inTerminal && (
+        <Button
+          disabled={pending}
+          title={t("The session can't always tell Tavrenly itself. The task waits for your check.")}
+          onClick={() => run(() => actions.finishSessionAction(id))}
+        >
+          <Icon name="check" size={14} />
+          {t("Mark finished")}
+        </Button>
+      )}
+      {canRequestChanges && questions.length > 0 && (
+        <Button disabled={pending} onClick={() => write({ questions })}>
+          <Icon name="help" size={14} />
+          {questions.length === 1 ? t("Answer its question") : t("Answer its questions")}
+        </Button>
+      )}
+      {canRequestChanges && (
+        <Button disabled={pending} onClick={() => write({ questions: [] })}>
+          <Icon name="pen" size={14} />
+          {t("Request changes")}
+        </Button>
+      )}
+      {live && (
+        <Button disabled={pending} onClick={close}>
+          {t("Close session")}
+        </Button>
+      )}
+      {status === "finished" && (
+        <Button
+          variant="primary"
+          className="ml-auto"
+          disabled={pending}
+          onClick={() => run(() => actions.markSessionDoneAction(id))}
+        >
+          {t("Mark done")}
+        </Button>
+      )}
+    </div>
+  );
+}
+
+type NextProps = { next: NonNullable<SessionItem["next"]>; agent: Agent | undefined; action: Action };
+
+/** The task that waits for the session's own. */
+function Next({ next, agent, action: { run, pending } }: NextProps) {
+  const t = useTranslation();
+  return (
+    <>
+      <div className="mt-3 flex items-center gap-2 text-control">
+        <span className="flex-none text-mut">{t("Waits for it:")}</span>
+        <Link
+          href={next.href}
+          prefetch={false}
+          className="flex min-w-0 flex-1 items-center gap-2"
+          title={next.title}
+        >
+          <span className="key">{next.key}</span>
+          <span className="truncate hover:underline">{next.title}</span>
+        </Link>
+        {next.canStart && (
+          <Button size="sm" disabled={pending} onClick={() => run(() => startSessionOrAsk(next.id, agent))}>
+            {t("Start session")}
+          </Button>
+        )}
+      </div>
+      <RequestStatus match={({ kind, taskId }) => kind === "start" && taskId === next.id} className="mt-2" />
+    </>
+  );
+}

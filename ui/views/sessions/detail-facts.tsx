@@ -1,0 +1,103 @@
+import { memo, type ReactNode } from "react";
+import type { SessionItem, SessionWork } from "../../../server/app/data/sessions.ts";
+import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL } from "../../../server/domain/agents.ts";
+import { eventLine, mcpProblemsOf } from "../../../server/domain/attention.ts";
+import { dateOnly, fmtSpan } from "../../../server/domain/dates.ts";
+import type { Translator } from "../../../server/domain/translate.ts";
+import type { Agent, SessionEvent } from "../../../server/domain/types.ts";
+import { sessionTokens, tokensLine, tokenTotal } from "../../../server/domain/usage.ts";
+import { AgentIcon, SurfaceIcon } from "../../shell/icons.tsx";
+import { useTranslation } from "../../shell/language.tsx";
+import { durationText, longWhen, SHORT_AGENT } from "./words.ts";
+
+type FactsProps = { item: SessionItem; work: SessionWork; now: string };
+
+/** What is known of a session, each fact a line. */
+export function Facts({ item, work: { usage, events, isOutside }, now }: FactsProps) {
+  const t = useTranslation();
+  const { id, agent, surface, folder, branch, startedAt, cliSessionId } = item;
+  const tokens = sessionTokens(usage);
+  const origin = isOutside ? t("outside Tavrenly") : t("from Tavrenly");
+  return (
+    <dl className="fields grid-cols-[96px_minmax(0,1fr)]">
+      <Fact
+        label={t("Agent")}
+        icon={<AgentIcon agent={agent} style={{ color: `var(--${agent})` }} />}
+        value={AGENT_LABEL[agent]}
+      />
+      <Fact label={t("Runs in")} icon={<SurfaceIcon surface={surface} />} value={placeOf(item, t)} />
+      <Fact label={t("Folder")} value={folder ?? "—"} mono />
+      <Fact label={t("Branch")} value={branch ?? "—"} mono />
+      <Fact label={t("Started")} value={`${longWhen(startedAt, now, t)} ${origin}`} />
+      <Fact label={t("Duration")} value={durationText(item, now, t)} />
+      <Fact label={t("Working")} value={usage?.activeSeconds ? fmtSpan(usage.activeSeconds * 1000) : null} />
+      <Fact label={t("Tokens")} value={tokenTotal(tokens) > 0 ? tokensLine(tokens, t.language) : null} />
+      <Fact label={t("Model")} value={usage?.models.join(", ")} mono />
+      <Fact label={t("Client")} value={textOf(events, "connected")?.replace(/^Connected from /, "")} />
+      <Fact label={t("Agent says")} value={textOf(events, "environment")?.replace(/^.*? says it /s, "")} />
+      <Fact label={t("Not available")} value={mcpProblemsOf(events)} />
+      <Fact label={t("Session")} value={id} mono />
+      <Fact label={agent === "codex" ? t("Codex session") : t("Claude session")} value={cliSessionId} mono />
+    </dl>
+  );
+}
+
+const textOf = (events: readonly SessionEvent[], kind: string) =>
+  events.findLast((event) => event.kind === kind)?.text;
+
+function placeOf({ agent, surface, device }: SessionItem, t: Translator): string {
+  if (surface === "cloud") return t(CLOUD_LABEL[agent]);
+  const place = surface === "desktop" ? t(APP_LABEL[agent]) : t("Terminal");
+  return device ? `${place}${t(" on {0}", [device])}` : place;
+}
+
+type FactProps = { label: string; icon?: ReactNode; value: string | null | undefined; mono?: boolean };
+
+/** Nothing where there is no value. */
+function Fact({ label, icon, value, mono }: FactProps) {
+  if (!value) return null;
+  return (
+    <>
+      <dt>{label}</dt>
+      <dd className="value select-text">
+        {icon && <span className="icon">{icon}</span>}
+        <span className={mono ? "truncate font-mono text-code" : "truncate"} title={value}>
+          {value}
+        </span>
+      </dd>
+    </>
+  );
+}
+
+type LogProps = { events: readonly SessionEvent[]; agent: Agent; today: string };
+
+/** All that was heard from a session. */
+export const EventLog = memo(function EventLog({ events, agent, today }: LogProps) {
+  const t = useTranslation();
+  const pattern = events.every(({ at }) => dateOnly(at) === today) ? "HH:mm" : "d MMM HH:mm";
+  return (
+    <>
+      <h3 className="section-head">{t("What Tavrenly heard")}</h3>
+      {events.length === 0 && <p className="text-caption text-mut">{t("Nothing yet.")}</p>}
+      <ul className="log">
+        {events.map((event) => (
+          <li key={event.id}>
+            <time className="time" dateTime={event.at}>
+              {t.date(event.at, pattern)}
+            </time>
+            <span className="min-w-0 wrap-break-word">{lineOf(event, agent, t)}</span>
+          </li>
+        ))}
+      </ul>
+    </>
+  );
+});
+
+/** The user may have ended the work in the agent's place. */
+function lineOf(event: SessionEvent, agent: Agent, t: Translator): string {
+  const { kind, text } = event;
+  if (kind !== "finished") return eventLine(event, t.language);
+  return text.startsWith("You marked it finished")
+    ? t.generated(text)
+    : t("{0} marked it finished", [SHORT_AGENT[agent]]);
+}
