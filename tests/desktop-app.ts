@@ -9,7 +9,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, expect } from "vitest";
 import type { Press, Seen } from "../desktop/here/control.ts";
-import { APP, buildAppWhenChanged } from "../tools/app.ts";
+import { APP } from "../tools/app.ts";
 
 type DesktopOptions = {
   /** That of an app that has ended: starts again on its profile. */
@@ -44,7 +44,6 @@ export async function startDesktop({
   env,
 }: DesktopOptions = {}) {
   await takeTurn();
-  await buildAppWhenChanged();
   const program = run(folder, [SHELL, app, ...args], env);
   running.add(program);
   const ended = once(program, "exit").then(([code]) => code as number | null);

@@ -2,12 +2,11 @@ import { cpSync, globSync, lstatSync, mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
-import { APP, buildAppWhenChanged } from "../tools/app.ts";
+import { APP } from "../tools/app.ts";
 import { putTogether } from "../tools/package.ts";
 import { startAgain, startDesktop } from "./desktop-app.ts";
 
 test("what users get runs wherever they put it, with all it needs", async () => {
-  await buildAppWhenChanged();
   const app = join(mkdtempSync(join(tmpdir(), "program-")), "Tavrenly app");
   cpSync(APP, app, { recursive: true, verbatimSymlinks: true });
   const files = globSync("**/*", { cwd: app });

@@ -117,10 +117,10 @@ export class BrowserWindow extends EventEmitter implements ShellWindow {
     }
   }
 
-  /** Shows it too, as the system does. */
+  /** Shows it too, without the focus. */
   maximize(): void {
     this.#maximized = true;
-    this.show();
+    this.showInactive();
     this.webContents.resize(this.getBounds());
     this.emit("maximize");
   }
