@@ -34,14 +34,18 @@ test("a session that is started on the page is followed from group to group", as
   writeFileSync(join(app.folder, "stand-ins/scenario.json"), JSON.stringify(scenario));
   for (const title of ["Paint", "Sweep"]) await app.actions.createTaskAction({ title, agent: "claude" });
   const page = await app.open("/sessions");
-  await page.getByRole("button", { name: "Start session" }).click();
-  await page.getByRole("menuitem", { name: /Paint/ }).click();
-  await expect.poll(listed(page, "Needs attention")).toEqual(["Paint: has a question"]);
-  const { asks } = await (await app.request("/api/state")).json();
-  await app.actions.answerAskAction(asks[0].id, "Blue");
-  await expect
-    .poll(listed(page, "Finished, waiting for you"))
-    .toEqual([expect.stringMatching(/^Paint: finished \d/)]);
+  for (const title of ["Paint", "Sweep"]) {
+    await page.getByRole("button", { name: "Start session" }).click();
+    await page.getByRole("menuitem", { name: title }).click();
+    await expect.poll(listed(page, "Needs attention")).toEqual([`${title}: has a question`]);
+    const { asks } = await (await app.request("/api/state")).json();
+    await app.actions.answerAskAction(asks[0].id, "Blue");
+    await expect
+      .poll(listed(page, "Finished, waiting for you"))
+      .toContainEqual(expect.stringMatching(new RegExp(`^${title}: finished \\d`)));
+  }
+  // The user may be answering the first one.
+  await details(page).getByRole("heading", { name: "Paint" }).waitFor();
   await details(page).getByText("It is blue.").waitFor();
 });
 

@@ -23,7 +23,11 @@ export function SessionsView({ data }: { data: Packed<SessionsData> }) {
   const now = useNow(page.now, 30_000);
   const [named, select] = useNamedSession();
   const items = groups.flatMap((group) => group.items);
-  const selected = items.find(({ id }) => id === named) ?? items.find(({ id }) => id === initialId);
+  const isListed = (id: string | null) => items.some((item) => item.id === id);
+  // Another session that finishes meanwhile mustn't take the place of the one that the user is reading.
+  const [first, setFirst] = useState(initialId);
+  if (first !== initialId && !isListed(first)) setFirst(initialId);
+  const selected = items.find(({ id }) => id === (isListed(named) ? named : first));
   const [folded, setFolded] = useState(() => {
     const earlier = groups.find(({ id }) => id === "earlier");
     return earlier?.items.some(({ id }) => id === initialId) ? [] : ["earlier"];
