@@ -1,10 +1,20 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import { type App, startApp } from "./app.ts";
 
 let app: App;
 let worked: string;
+
+/** How often the page has called the action. */
+function callsOf(page: Page, action: string) {
+  let calls = 0;
+  page.on("request", (request) => {
+    if (request.url().endsWith(`/api/actions/${action}`)) calls += 1;
+  });
+  return () => calls;
+}
 
 /** Claude Code has worked in a folder called "portfolio-site" when the planner starts. */
 beforeAll(async () => {
@@ -67,9 +77,33 @@ test("what an agent asks for shows on an open page, and a double click allows it
   await agent.callTool({ name: "start_session", arguments: { task: key } });
   const card = page.getByRole("region", { name: "Sessions waiting for you" });
   await card.getByText("Tidy up").waitFor();
+  const calls = callsOf(page, "approveLaunchAction");
   await card.getByRole("button", { name: "Allow" }).dblclick();
   await page.getByText(`Started ${key} in a new terminal`).waitFor();
   await card.waitFor({ state: "detached" });
-  expect(await page.locator(".toast").count()).toBe(1);
+  expect(calls()).toBe(1);
   expect((await (await app.request("/api/state")).json()).approvals).toEqual([]);
+});
+
+test("a typed folder that no agent could work in stays in its field, and its reason is told once", async () => {
+  const page = await app.open("/roadmap?p=ombrisk");
+  const calls = callsOf(page, "updateProjectAction");
+  await page.getByRole("button", { name: "Folder for Ombrisk app" }).focus();
+  await page.keyboard.press("Enter");
+  await page.keyboard.type("/nowhere");
+  await page.keyboard.press("Enter");
+  await page.getByText("That folder doesn't exist.").waitFor();
+  const field = page.getByRole("textbox", { name: "Folder for Ombrisk app" });
+  await expect.poll(() => field.inputValue()).toBe("/nowhere");
+  // Nothing is tried again when the page next hears from the server.
+  const state = page.waitForResponse("**/api/state");
+  await page.evaluate(() => window.dispatchEvent(new CustomEvent("tavrenly:poll-state")));
+  await state;
+  expect(calls()).toBe(1);
+
+  await expect.poll(() => field.evaluate((element) => element === document.activeElement)).toBe(true);
+  await page.keyboard.press("Control+a");
+  await page.keyboard.type(app.folder);
+  await page.keyboard.press("Enter");
+  await page.getByRole("button", { name: "Folder for Ombrisk app" }).getByText(app.folder).waitFor();
 });

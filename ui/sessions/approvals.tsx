@@ -31,7 +31,8 @@ export function Approvals({ items }: { items: readonly ApprovalItem[] }) {
   return (
     <section
       aria-label={t("Sessions waiting for you")}
-      className="fixed top-13 right-4 grid max-h-[calc(100vh-64px)] w-95 gap-2 overflow-y-auto max-md:right-3 max-md:left-3 max-md:w-auto"
+      // The room around the cards is for their shadows.
+      className="pointer-events-none fixed top-9 right-0 grid max-h-[calc(100vh-36px)] w-103 gap-2 overflow-y-auto p-4 pb-3 max-md:left-0 max-md:w-auto max-md:px-3"
       style={{ zIndex: LAYER.approvals }}
     >
       {open.map((item) => (
@@ -54,7 +55,7 @@ function Card({ item, now, onRefuse, onAllow }: CardProps) {
   const { kind, key, title, agent, folder, modelSettings, missing, changes } = item;
   const place = <span className="break-all font-mono text-code">{folder}</span>;
   return (
-    <article className="card asks mt-0 grid gap-2 bg-raised text-control text-fg2 shadow-menu">
+    <article className="card asks pointer-events-auto mt-0 grid gap-2 bg-raised text-control text-fg2 shadow-menu">
       <h2 className="card-head">
         <Dot color="var(--accent)" size={6} />
         {titleOf(item, t)}
@@ -62,7 +63,7 @@ function Card({ item, now, onRefuse, onAllow }: CardProps) {
       {kind === "folder" ? (
         <>
           <p>
-            {t("For")} {title}:<br />
+            {t("For")} {t.generated(title)}:<br />
             {place}
           </p>
           <p className="text-mut">

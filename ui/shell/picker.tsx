@@ -69,7 +69,10 @@ export function Picker(props: PickerProps) {
     else props.onChange(next);
   }
 
-  const labels = values.map((value) => options.find((option) => option.value === value)?.label ?? value);
+  const labelOf = (value: string) => options.find((option) => option.value === value)?.label;
+  const labels = values.map((value) => labelOf(value) ?? value);
+  // The user's own values can be taken back before they are handed over.
+  const own = props.custom ? values.filter((value) => !labelOf(value)) : [];
   return (
     <>
       <button
@@ -101,6 +104,7 @@ export function Picker(props: PickerProps) {
       {open && (
         <Choices
           {...props}
+          options={[...options, ...own.map((value) => ({ value, label: value }))]}
           list={list}
           field={field}
           values={values}
@@ -213,7 +217,8 @@ function Choices({
         role="listbox"
         aria-label={label}
         aria-multiselectable={multiple}
-        className="min-h-0 flex-1 overflow-y-auto p-1"
+        // High enough for what will be typed, however little there is to choose from.
+        className="min-h-14 flex-1 overflow-y-auto p-1"
       >
         {entries.map((entry, index) => {
           const chosen = values.includes(entry.value);
