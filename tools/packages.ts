@@ -1,12 +1,12 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 
 const root = join(import.meta.dirname, "..");
 
 type Outcome = { succeeded: boolean; output: string };
 
-/** Runs a program of an installed package, given by its file in `node_modules`. With `quiet` it prints nothing. */
+/** Runs a program of an installed package, given by its file in `node_modules`, or npm. With `quiet` it prints nothing. */
 export async function runPackage(
   [program, ...args]: string[],
   {
@@ -15,7 +15,7 @@ export async function runPackage(
     env = {},
   }: { quiet?: boolean; cwd?: string; env?: Record<string, string> } = {},
 ): Promise<Outcome> {
-  const child = spawn(process.execPath, [join(root, "node_modules", program!), ...args], {
+  const child = spawn(process.execPath, [resolve(root, "node_modules", program!), ...args], {
     cwd,
     stdio: quiet ? ["ignore", "pipe", "pipe"] : "inherit",
     env: { ...process.env, ...env },

@@ -1,17 +1,10 @@
 import { execFileSync } from "node:child_process";
-import {
-  mkdirSync,
-  mkdtempSync,
-  readdirSync,
-  realpathSync,
-  statSync,
-  symlinkSync,
-  writeFileSync,
-} from "node:fs";
+import { mkdirSync, mkdtempSync, readdirSync, realpathSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { readPatch } from "../device/diffs.ts";
+import { isPrivate } from "../device/private.testing.ts";
 import { noteStart, takeDiff } from "./diff.ts";
 
 const ID = "0123456789abcdef";
@@ -103,9 +96,8 @@ test("a session's diff has all that changed since its first start, with new file
       `${unknown("new/long")}(300 KB, not shown)\n` +
       `${unknown("touched")}--- /dev/null\n+++ b/touched\n@@ -0,0 +1,2 @@\n+now\n+two lines\n\\ No newline at end of file\n`,
   );
-  expect(statSync(join(data, "diffs")).mode & 0o777).toBe(0o700);
-  for (const file of readdirSync(join(data, "diffs"))) {
-    expect(statSync(join(data, "diffs", file)).mode & 0o777).toBe(0o600);
+  for (const file of [".", ...readdirSync(join(data, "diffs"))]) {
+    expect(isPrivate(join(data, "diffs", file)), file).toBe(true);
   }
 });
 

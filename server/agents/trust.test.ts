@@ -48,12 +48,13 @@ test("trusting a folder changes nothing else in Claude Code's configuration", ()
 
   const before = `{\n\t"userID": 12345678901234567890,\n\t"projects": {\n\t\t"${link}": {\n\t\t\t"history": [\n\t\t\t\t1.0\n\t\t\t]\n\t\t}\n\t},\n\t"last": "ż"\n}\n`;
   chmodSync(files.write("claude/.claude.json", before), 0o640);
+  const { mode } = statSync(claudeConfigFile());
   expect(trustForClaude(link)).toBe(true);
   const trusted = '"hasTrustDialogAccepted": true\n\t\t}';
   expect(readFileSync(claudeConfigFile(), "utf8")).toBe(
     before.replace("\n\t\t\t]\n\t\t}", `\n\t\t\t],\n\t\t\t${trusted},\n\t\t"${app}": {\n\t\t\t${trusted}`),
   );
-  expect(statSync(claudeConfigFile()).mode & 0o777).toBe(0o640);
+  expect(statSync(claudeConfigFile()).mode).toBe(mode);
   expect(trustForClaude(link)).toBe(false);
   files.write("claude/.claude.json", "{ broken");
   expect(trustForClaude(folder("other"))).toBe(false);

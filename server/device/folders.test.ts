@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
-import { join } from "node:path";
+import { join, parse } from "node:path";
 import { expect, test } from "vitest";
 import { folderProblem, repoRoot } from "./folders.ts";
 
@@ -35,5 +35,5 @@ test("the working copy of a path is the nearest folder with a .git entry", () =>
   expect(repoRoot(outer)).toBe(outer);
   const asked: string[] = [];
   expect(repoRoot(folder, (path) => asked.push(path) < 0)).toBeNull();
-  expect(asked.at(-1)).toBe("/");
+  expect(asked.at(-1)).toBe(parse(folder).root);
 });

@@ -5,12 +5,12 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
-  statSync,
   writeFileSync,
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
+import { isPrivate } from "./private.testing.ts";
 import {
   encryptedAtRest,
   readSecureJson,
@@ -39,8 +39,7 @@ test("without a key the file is plain, and only its owner can read it", () => {
   writeSecureJson(path, value);
   expect(readFileSync(path, "utf8")).toBe(JSON.stringify(value));
   expect(readSecureJson(path)).toEqual(value);
-  expect(statSync(path).mode & 0o777).toBe(0o600);
-  expect(statSync(dirname(path)).mode & 0o777).toBe(0o700);
+  expect([isPrivate(path), isPrivate(dirname(path))]).toEqual([true, true]);
   expect(namesBeside(path)).toEqual(["device.json"]);
   removeFile(path);
   removeFile(path);

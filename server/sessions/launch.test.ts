@@ -1,8 +1,9 @@
-import { readFileSync, statSync } from "node:fs";
+import { readFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { checkThisDevice } from "../agents/tools.ts";
 import { updateDevice } from "../device/config.ts";
+import { isPrivate } from "../device/private.testing.ts";
 import { principalFor } from "../device/tokens.ts";
 import { store } from "../store/facade.ts";
 import { localStore } from "../store/local/index.ts";
@@ -47,7 +48,7 @@ test("an agent opens in a terminal with all it needs, and nothing of the server"
     `Task title: Fix login logout. Use the task title as the session name. Tavrenly task ${key}, session ${session.id}. Call the tavrenly MCP tool start_task with task ${key} and session ${session.id}, then follow the instructions it returns.`,
   ]);
   const script = join(computer.folder, "sessions", session.id, "start.cmd");
-  expect(statSync(script).mode & 0o777).toBe(0o600);
+  expect(isPrivate(script)).toBe(true);
   expect(readFileSync(script, "utf8")).toContain(`title ${key} · Claude Code\r\n`);
 });
 

@@ -1,7 +1,8 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { deviceConfig, projectFolder, setProjectFolder } from "../device/config.ts";
+import { isPrivate } from "../device/private.testing.ts";
 import { deleteLocalCopy, localCopies, localSummary, resetLocal, restoreLocal } from "./copies.ts";
 import { db } from "./db.ts";
 import { freshStart } from "./fresh-start.testing.ts";
@@ -48,7 +49,7 @@ test("starting over keeps what was there, with its folders", () => {
     { id: names[0], at: "2026-03-05T14:30:00", reason: "empty", tasks: 1 },
     { id: names[1], at: "2026-03-05T14:30:00", reason: "empty", tasks: 28 },
   ]);
-  expect(statSync(join(folder, names[0]!)).mode & 0o777).toBe(0o600);
+  expect(isPrivate(join(folder, names[0]!))).toBe(true);
 
   restoreLocal(names[1]!);
   expect(getTask("WRK-27")).toMatchObject({ title: "Mine", folder });

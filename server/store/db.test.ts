@@ -1,7 +1,8 @@
-import { copyFileSync, mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { copyFileSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { deviceConfig, projectFolder, taskFolder } from "../device/config.ts";
+import { isPrivate } from "../device/private.testing.ts";
 import { db } from "./db.ts";
 import { freshStart } from "./fresh-start.testing.ts";
 import { listAreas } from "./local/areas.ts";
@@ -48,8 +49,8 @@ describe("a new file", () => {
     const folder = freshStart({ folder: join(freshStart(), "o'brien", "data") });
     expect(createTask({ title: "First", areaId: "work" })).toMatchObject({ id: 1, key: "WRK-1" });
     expect([countIn("areas"), countIn("projects"), countIn("events")]).toEqual([5, 0, 0]);
-    expect(statSync(folder).mode & 0o777).toBe(0o700);
-    for (const name of databases(folder)) expect(statSync(join(folder, name)).mode & 0o777, name).toBe(0o600);
+    expect(isPrivate(folder)).toBe(true);
+    for (const name of databases(folder)) expect(isPrivate(join(folder, name)), name).toBe(true);
     expect(databases(folder).filter((name) => name.startsWith("ombrisk-before-"))).toEqual([]);
   });
 });

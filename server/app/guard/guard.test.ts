@@ -3,6 +3,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { WebSession } from "../../cloud/connection.ts";
+import { isPrivate } from "../../device/private.testing.ts";
 import { guardDesktop } from "./desktop.ts";
 import type { Verdict } from "./verdict.ts";
 import { guardWeb } from "./web.ts";
@@ -68,7 +69,7 @@ test("a server started by hand keeps its key in a file, and one address gives it
     key,
     key,
   ]);
-  expect(statSync(file).mode & 0o777).toBe(0o600);
+  expect(isPrivate(file)).toBe(true);
 
   const unlocked = guardDesktop(request(`/unlock?key=${key}`)) as { answer: Response };
   expect(unlocked.answer.status).toBe(307);
