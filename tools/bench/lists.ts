@@ -8,6 +8,7 @@ const PAGES = [
   ["the next two weeks", "/upcoming"],
   ["the timeline", "/timeline"],
   ["the roadmap", "/roadmap"],
+  ["the sessions", "/sessions"],
   ["an area with 2,000 tasks", "/area/work"],
 ] as const;
 

@@ -30,7 +30,8 @@ import {
 /** What the sessions page shows. `asked` is the session that its address names. */
 export async function sessionsPage(asked: string | null): Promise<SessionsData> {
   const [own, outside] = await Promise.all([ownSessions(asked), outsideSessions()]);
-  return { ...own, ...outside, now: nowStamp() };
+  const attachable = outside.others.length > 0 ? own.attachable : [];
+  return { ...own, ...outside, attachable, now: nowStamp() };
 }
 
 async function ownSessions(

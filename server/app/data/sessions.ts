@@ -90,6 +90,7 @@ export type SessionsData = {
   isLooking: boolean;
   initialId: string | null;
   startable: StartableTask[];
+  /** None where there is nothing to attach. */
   attachable: AttachableTask[];
   now: string;
   /** Another number after every change of the plan. */
