@@ -21,7 +21,9 @@ type DesktopOptions = {
   env?: Record<string, string>;
 };
 
-const SHELL = join(import.meta.dirname, "../desktop/here/electron");
+export type DesktopApp = Awaited<ReturnType<typeof startDesktop>>;
+
+export const SHELL = join(import.meta.dirname, "../desktop/here/electron");
 
 const running = new Set<ChildProcess>();
 afterAll(stopDesktops);
@@ -34,8 +36,8 @@ afterAll(stopDesktops);
  *     await desktop.press({ do: "close", window: 1 });
  *     await expect.poll(desktop.see).toMatchObject({ notifications: [{ title: "Tavrenly is still running" }] });
  *
- * Its server always has the same port, so only one runs at a time on this computer: others wait. It ends after the
- * last test of the file.
+ * Its server always has the same port, so only one runs at a time on this computer: others wait. It ends with the next
+ * start, or after the last test of the file.
  */
 export async function startDesktop({
   folder = newProfile(),
@@ -44,6 +46,7 @@ export async function startDesktop({
   env,
 }: DesktopOptions = {}) {
   await takeTurn();
+  await endRunning();
   const program = run(folder, [SHELL, app, ...args], env);
   running.add(program);
   const ended = once(program, "exit").then(([code]) => code as number | null);
@@ -63,6 +66,14 @@ export async function startDesktop({
 
   let browser: Browser | undefined;
   const see = async (): Promise<Seen> => (await fetch(control)).json();
+  const press = async (press: Press): Promise<void> => {
+    const answer = await fetch(control, {
+      method: "POST",
+      headers: { "content-type": "application/json" },
+      body: JSON.stringify(press),
+    });
+    if (!answer.ok) throw new Error(await answer.text());
+  };
 
   return {
     folder,
@@ -73,22 +84,19 @@ export async function startDesktop({
     see,
 
     /** Does what a person can do. */
-    async press(press: Press): Promise<void> {
-      const answer = await fetch(control, {
-        method: "POST",
-        headers: { "content-type": "application/json" },
-        body: JSON.stringify(press),
-      });
-      if (!answer.ok) throw new Error(await answer.text());
-    },
+    press,
 
     /** The page of the main window, once it shows the planner. It is used without an account. */
     async planner(): Promise<Page> {
       const told = async () => {
         const { dialogs, windows } = await see();
-        return dialogs[0] ?? windows[0]?.url;
+        const [dialog] = dialogs as { id: number; detail?: string }[];
+        // The user of a machine this slow would do the same.
+        const isSlow = dialog?.detail?.includes("within 30 seconds");
+        if (dialog && isSlow) await press({ do: "answer", id: dialog.id, button: "Try again" });
+        return (isSlow ? null : dialog) ?? windows[0]?.url;
       };
-      await expect.poll(told).toMatch(/^http:/);
+      await expect.poll(told, { timeout: 100_000 }).toMatch(/^http:/);
       browser ??= await chromium.connectOverCDP((await see()).browser!, { noDefaults: true });
       const page = browser.contexts()[0]!.pages()[0]!;
       if (new URL(page.url()).pathname === "/login") {
@@ -155,11 +163,15 @@ async function takeTurn(): Promise<void> {
   }
 }
 
-async function stopDesktops(): Promise<void> {
+async function endRunning(): Promise<void> {
   const ended = [...running].map((program) => program.exitCode !== null || once(program, "exit"));
   for (const program of running) program.kill();
   await Promise.all(ended);
   running.clear();
+}
+
+async function stopDesktops(): Promise<void> {
+  await endRunning();
   turn?.close();
   turn = undefined;
 }

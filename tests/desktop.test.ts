@@ -1,0 +1,240 @@
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
+import { tmpdir } from "node:os";
+import { join } from "node:path";
+import { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
+import { expect, test } from "vitest";
+import { pathWith } from "../platform/path.ts";
+import { APP } from "../tools/app.ts";
+import { type DesktopApp, SHELL, startAgain, startDesktop } from "./desktop-app.ts";
+
+const windowOf = async ({ see }: DesktopApp) => (await see()).windows[0]!;
+const titlesOf = async ({ see }: DesktopApp) => (await see()).notifications.map(({ title }) => title);
+
+test("closed, the planner stays in the tray, and it starts as it was left", async () => {
+  const desktop = await startDesktop();
+  const { press } = desktop;
+  const page = await desktop.planner();
+  await press({ do: "maximize", window: 1 });
+  await press({ do: "close", window: 1 });
+  await expect.poll(() => titlesOf(desktop)).toEqual(["Tavrenly is still running"]);
+  expect(await windowOf(desktop)).toMatchObject({ visible: false });
+  await press({ do: "click tray" });
+  expect(await windowOf(desktop)).toMatchObject({ visible: true, maximized: true });
+
+  await page.evaluate(() => {
+    tavrenlyDesktop!.setLanguage!("pl");
+    tavrenlyDesktop!.setTheme!("light", "system");
+  });
+  await expect.poll(async () => (await desktop.see()).tray!.menu[0]!.label).toBe("Otwórz Tavrenly");
+  await expect.poll(() => windowOf(desktop)).toMatchObject({ backgroundColor: "#f5f5f6" });
+  await press({ do: "choose", menu: "tray", item: "Uruchamiaj razem z Windows" });
+  expect((await desktop.see()).tray!.menu[1]).toMatchObject({ checked: true });
+  expect(Object.values((await desktop.see()).loginItems)).toMatchObject([{ args: ["--hidden"] }]);
+
+  await press({ do: "close", window: 1 });
+  expect(await startAgain(desktop)).toBe(0);
+  expect(await windowOf(desktop)).toMatchObject({ visible: true });
+  expect(await startAgain(desktop, "--quit")).toBe(0);
+  expect(await desktop.ended).toBe(0);
+
+  const next = await startDesktop({ folder: desktop.folder, args: ["--hidden"] });
+  const { theme, menu } = await next.see();
+  expect([theme, menu[1]!.label]).toEqual(["light", "Edycja"]);
+  const hidden = await next.planner();
+  expect(await hidden.evaluate(() => document.documentElement.lang)).toBe("pl");
+  expect(await windowOf(next)).toMatchObject({
+    visible: false,
+    backgroundColor: "#f5f5f6",
+    canGoBack: false,
+  });
+  await next.press({ do: "choose", menu: "tray", item: "Otwórz Tavrenly" });
+  expect(await windowOf(next)).toMatchObject({ visible: true, maximized: true });
+  expect(await titlesOf(next)).toEqual([]);
+  await next.quit();
+});
+
+test("the window shows the planner alone, and only its page is heard", async () => {
+  const desktop = await startDesktop();
+  const page = await desktop.planner();
+  const opened = async () => (await desktop.see()).opened;
+  await page.evaluate(() => {
+    open("https://example.com/a");
+    open("file:///etc/passwd");
+    open("/inbox");
+  });
+  await page.waitForURL("**/inbox");
+  await page.evaluate(() => {
+    location.href = "http://127.0.0.1:43190/";
+  });
+  await expect.poll(opened).toEqual(["https://example.com/a", "http://127.0.0.1:43190/"]);
+  expect(new URL(page.url()).pathname).toBe("/inbox");
+
+  const picked = page.evaluate((near) => tavrenlyDesktop!.pickFolder!(near), desktop.folder);
+  await expect
+    .poll(async () => (await desktop.see()).dialogs)
+    .toMatchObject([
+      { title: "Choose a folder", buttonLabel: "Use this folder", defaultPath: desktop.folder },
+    ]);
+  const [{ id } = { id: 0 }] = (await desktop.see()).dialogs;
+  await desktop.press({ do: "pick", id, folder: "C:\\code" });
+  expect(await picked).toBe("C:\\code");
+
+  await expect
+    .poll(() =>
+      page.evaluate(() => navigator.permissions.query({ name: "geolocation" }).then(({ state }) => state)),
+    )
+    .toBe("denied");
+  await desktop.quit();
+});
+
+test("what waits for the user is told once and counted in the tray", async () => {
+  const standIns = mkdtempSync(join(tmpdir(), "agents-"));
+  const does = (...steps: object[]) => writeFileSync(join(standIns, "scenario.json"), JSON.stringify(steps));
+  const env = { PATH: pathWith("agents", "windows"), TAVRENLY_STAND_INS: standIns };
+  const desktop = await startDesktop({ env });
+  const page = await desktop.planner();
+  const act = (name: string, ...given: unknown[]) =>
+    page.evaluate(
+      async ([name, body]) => {
+        const headers = { "content-type": "application/json" };
+        return (await fetch(`/api/actions/${name}`, { method: "POST", headers, body })).json();
+      },
+      [name, JSON.stringify(given)] as const,
+    );
+  for (const title of ["One", "Two", "Three", "Four"]) await act("createTaskAction", { title });
+
+  does({ call: "finish_task", with: { summary: "All green", questions: ["Ship it?"] } });
+  for (const task of [1, 2]) expect(await act("startSessionAction", task, null)).toMatchObject({ ok: true });
+  await expect
+    .poll(async () => (await titlesOf(desktop)).sort())
+    .toEqual(["INB-1 is finished · 1 question for you", "INB-2 is finished · 1 question for you"]);
+  does({ call: "ask_user", with: { question: "Blue or red?" } });
+  await act("startSessionAction", 3, null);
+  const settings = await page.evaluate(async () => (await fetch("/settings/mcp")).text());
+  const agent = new Client({ name: "test", version: "1.0.0" });
+  const authProvider = { token: async () => /tn_[\w-]{43}/.exec(settings)![0] };
+  await agent.connect(
+    new StreamableHTTPClientTransport(new URL("http://127.0.0.1:4319/api/mcp"), { authProvider }),
+  );
+  await agent.callTool({ name: "start_session", arguments: { task: "INB-4", agent: "codex" } });
+
+  await expect.poll(async () => (await desktop.see()).tray!.toolTip).toBe("Tavrenly · 4 waiting for you");
+  const { notifications } = await desktop.see();
+  expect(notifications.slice(2)).toMatchObject([
+    { title: "INB-3 has a question for you", body: "Three\nBlue or red?" },
+    { title: "Start INB-4 with Codex · Terminal?", body: expect.stringMatching(/^Four\nAsked by/) },
+  ]);
+  await desktop.press({ do: "close", window: 1 });
+  await desktop.press({ do: "click notification", id: notifications[2]!.id });
+  await page.waitForURL("**/sessions?s=*");
+  expect(await windowOf(desktop)).toMatchObject({ visible: true });
+});
+
+test("the app puts itself into the Start Menu and on the desktop, and takes itself out", async () => {
+  const folder = mkdtempSync(join(tmpdir(), "shortcuts-"));
+  const roaming = join(folder, "Roaming/Microsoft");
+  const places = [join(roaming, "Windows/Start Menu/Programs"), join(folder, "Desktop")];
+  const pins = join(roaming, "Internet Explorer/Quick Launch/User Pinned/TaskBar");
+  for (const place of [...places, pins]) mkdirSync(place, { recursive: true });
+  const write = (path: string, shortcut: object) => writeFileSync(path, JSON.stringify(shortcut));
+  const read = (path: string) => JSON.parse(readFileSync(path, "utf8"));
+  const other = { target: join(folder, "other.exe"), args: "--old" };
+  const names = () => places.map((place) => readdirSync(place).sort());
+
+  const own = { target: SHELL, args: "--pinned" };
+  write(join(pins, "Tavrenly.LNK"), own);
+  write(join(pins, "Other.lnk"), other);
+  write(join(places[0]!, "Ombrisk.lnk"), own);
+  write(join(places[1]!, "Ombrisk.lnk"), other);
+  for (const _ of [1, 2]) expect(await startAgain({ folder }, "--install")).toBe(0);
+  expect(names()).toEqual([["Tavrenly.lnk"], ["Ombrisk.lnk", "Tavrenly.lnk"]]);
+  const { icon, appUserModelId, target } = read(join(places[0]!, "Tavrenly.lnk"));
+  expect([target, appUserModelId, existsSync(icon)]).toEqual([SHELL, "Ombrisk.Desktop", true]);
+  expect(read(join(pins, "Tavrenly.LNK"))).toEqual({ ...own, icon, iconIndex: 0, appUserModelId });
+  expect(read(join(pins, "Other.lnk"))).toEqual(other);
+
+  expect(await startAgain({ folder }, "--uninstall")).toBe(0);
+  expect(names()).toEqual([[], ["Ombrisk.lnk"]]);
+  rmSync(places[1]!, { recursive: true });
+  expect(await startAgain({ folder }, "--install")).toBe(1);
+});
+
+/** Sleeps until it is woken, and does what files in its folder say. */
+const SERVER = `
+  const { createHmac } = require("node:crypto");
+  const { existsSync } = require("node:fs");
+  if (existsSync("broken")) process.exit(1);
+  process.stdin.resume().on("end", () => process.exit());
+  require("node:http").createServer(({ url, headers }, response) => {
+    if (!existsSync("awake")) return;
+    const { pathname, searchParams } = new URL(url, "http://localhost");
+    const key = process.env.OMBRISK_UI_SECRET;
+    if (pathname === "/die") process.exit(3);
+    console.log(pathname, headers["x-tavrenly-ui"] === key ? "with the key" : "");
+    const proof = createHmac("sha256", key).update(searchParams.get("proof") ?? "").digest("hex");
+    response.end(pathname === "/today" ? String(process.pid) : JSON.stringify({ proof }));
+  }).listen(process.env.PORT, process.env.HOSTNAME);
+`;
+
+test("a server that is slow, breaks or dies is told of, and the planner comes back", async () => {
+  const app = mkdtempSync(join(tmpdir(), "app-"));
+  const server = join(app, "server");
+  cpSync(APP, app, {
+    recursive: true,
+    filter: (path) => !/node_modules|\.next|package\.json$/.test(path) || path === join(APP, "package.json"),
+  });
+  writeFileSync(join(server, "main.js"), SERVER);
+
+  const desktop = await startDesktop({ app });
+  const log = () => readFileSync(join(desktop.folder, "Roaming/Ombrisk/logs/server.log"), "utf8");
+  const starts = () => log().match(/starting Tavrenly/g)?.length;
+  const dialogs = async () => (await desktop.see()).dialogs;
+  const answer = async (button: string) =>
+    desktop.press({ do: "answer", id: (await dialogs())[0]!.id, button });
+  const planner = async () => {
+    await expect.poll(async () => (await windowOf(desktop)).url).toMatch(/^http:/);
+  };
+
+  await expect.poll(dialogs, { timeout: 100_000 }).toMatchObject([
+    {
+      message: "Tavrenly could not start.",
+      detail: expect.stringContaining("The server did not answer within 30 seconds."),
+    },
+  ]);
+  writeFileSync(join(server, "awake"), "");
+  await answer("Try again");
+  await planner();
+  expect(starts()).toBe(1);
+  expect(log()).not.toContain("/api/health with the key");
+  await expect.poll(log).toContain("/api/state with the key");
+
+  await fetch("http://127.0.0.1:4319/die").catch(() => {});
+  await expect.poll(dialogs).toMatchObject([
+    {
+      message: "Tavrenly's server stopped.",
+      detail: expect.stringContaining("Exit code 3."),
+    },
+  ]);
+  writeFileSync(join(server, "broken"), "");
+  await answer("Restart");
+  await expect.poll(dialogs).toMatchObject([
+    {
+      detail: expect.stringContaining("The server stopped while starting."),
+    },
+  ]);
+  rmSync(join(server, "broken"));
+  await answer("Try again");
+  await expect.poll(starts).toBe(3);
+  await expect.poll(dialogs).toEqual([]);
+  await planner();
+  await desktop.quit();
+});
