@@ -95,13 +95,14 @@ export function ReportPage() {
           }}
         />
         <AnswerForm
+          name="answers"
           agent="claude"
           questions={REPORT.questions}
           pending={false}
           onSend={send}
           onCancel={cancel}
         />
-        <RequestChangesForm agent="claude" pending={false} onSend={send} onCancel={cancel} />
+        <RequestChangesForm name="changes" agent="claude" pending={false} onSend={send} onCancel={cancel} />
       </main>
     </AppRouterContext>
   );

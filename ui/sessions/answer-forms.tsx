@@ -1,7 +1,8 @@
-import { type KeyboardEvent, type ReactNode, useState } from "react";
+import type { KeyboardEvent, ReactNode } from "react";
 import { AGENT_LABEL } from "../../server/domain/agents.ts";
 import { answersText } from "../../server/domain/sessions.ts";
 import type { Agent } from "../../server/domain/types.ts";
+import { useUnsentTexts } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { InlineMarkdown } from "../shell/markdown.tsx";
 import { isEnter } from "../shell/text-fields.tsx";
@@ -19,8 +20,14 @@ type BoxProps = {
   className?: string;
 };
 
+/** Whoever comes back to a half written text goes on with it. */
+function goOnIn(field: HTMLTextAreaElement | null) {
+  field?.focus();
+  field?.setSelectionRange(field.value.length, field.value.length);
+}
+
 /** For words to an agent: as high as they need. */
-export function AnswerBox({ label, text, write, send, cancel, className, ...rest }: BoxProps) {
+export function AnswerBox({ label, text, write, send, cancel, className, autoFocus, ...rest }: BoxProps) {
   function onKeyDown(event: KeyboardEvent) {
     const sends = isEnter(event) && (event.ctrlKey || event.metaKey);
     const cancels = event.key === "Escape" && !event.nativeEvent.isComposing && cancel;
@@ -31,6 +38,7 @@ export function AnswerBox({ label, text, write, send, cancel, className, ...rest
   }
   return (
     <textarea
+      ref={autoFocus ? goOnIn : undefined}
       aria-label={label}
       className={cx("field field-sizing-content resize-none", className)}
       value={text}
@@ -42,6 +50,8 @@ export function AnswerBox({ label, text, write, send, cancel, className, ...rest
 }
 
 type FormProps = {
+  /** Names what is typed. It is kept until whoever shows the form takes it. */
+  name: string;
   agent: Agent;
   /** While the text is on its way. */
   pending: boolean;
@@ -51,6 +61,7 @@ type FormProps = {
 
 /** Answers the questions of a report. */
 export function AnswerForm({
+  name,
   agent,
   questions,
   pending,
@@ -58,9 +69,10 @@ export function AnswerForm({
   onCancel,
 }: FormProps & { questions: string[] }) {
   const t = useTranslation();
-  const [answers, setAnswers] = useState<string[]>([]);
-  const [extra, setExtra] = useState("");
-  const ready = !pending && questions.some((_, index) => answers[index]?.trim());
+  const [texts, write] = useUnsentTexts([...questions, "more"].map((field) => `${name}: ${field}`));
+  const answers = texts.slice(0, -1);
+  const extra = texts.at(-1)!;
+  const ready = !pending && answers.some((answer) => answer.trim());
   const send = () => {
     if (ready) onSend(answersText(questions, answers, extra));
   };
@@ -81,10 +93,8 @@ export function AnswerForm({
           <AnswerBox
             label={t("Answer to question {0}", [index + 1])}
             placeholder={t("Your answer")}
-            text={answers[index] ?? ""}
-            write={(text) =>
-              setAnswers(questions.map((_, at) => (at === index ? text : (answers[at] ?? ""))))
-            }
+            text={answers[index]!}
+            write={(text) => write(index, text)}
             autoFocus={index === 0}
             {...keys}
           />
@@ -94,7 +104,7 @@ export function AnswerForm({
         label={t("Anything else")}
         placeholder={t("Anything else it should know (optional)")}
         text={extra}
-        write={setExtra}
+        write={(text) => write(questions.length, text)}
         {...keys}
       />
     </Form>
@@ -102,9 +112,9 @@ export function AnswerForm({
 }
 
 /** Says what should change in the work that an agent handed back. */
-export function RequestChangesForm({ agent, pending, onSend, onCancel }: FormProps) {
+export function RequestChangesForm({ name, agent, pending, onSend, onCancel }: FormProps) {
   const t = useTranslation();
-  const [text, setText] = useState("");
+  const [[text = ""], write] = useUnsentTexts([`${name}: changes`]);
   const ready = !pending && text.trim() !== "";
   const send = () => {
     if (ready) onSend(text.trim());
@@ -120,7 +130,7 @@ export function RequestChangesForm({ agent, pending, onSend, onCancel }: FormPro
         label={t("What should change")}
         placeholder={t("What should change? Be as specific as you'd be with a colleague.")}
         text={text}
-        write={setText}
+        write={(text) => write(0, text)}
         send={send}
         cancel={onCancel}
         autoFocus

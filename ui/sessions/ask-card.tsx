@@ -3,7 +3,7 @@ import { AGENT_LABEL } from "../../server/domain/agents.ts";
 import type { Agent, AppState } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
-import { useUnsentText } from "../shell/kept-text.ts";
+import { takeTexts, useUnsentTexts } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { pollLaunchState, useClock, useLaunchState } from "../shell/launch-state.ts";
 import { Button, Dot } from "../shell/ui.tsx";
@@ -19,7 +19,8 @@ function Ask({ ask, agent }: { ask: AppState["asks"][number]; agent: Agent }) {
   const t = useTranslation();
   const now = useClock(5000);
   const { run, pending } = useAction();
-  const [text, write] = useUnsentText(`answer ${ask.id}`);
+  const field = `answer to ${ask.id}`;
+  const [[text = ""], write] = useUnsentTexts([field]);
   const [done, setDone] = useState(false);
   if (done || ask.expiresAt <= now) return null;
   const { id, kind, here, remoteOk } = ask;
@@ -33,7 +34,7 @@ function Ask({ ask, agent }: { ask: AppState["asks"][number]; agent: Agent }) {
       const result = await actions.answerAskAction(id, given);
       if (result.ok) {
         setDone(true);
-        write("");
+        takeTexts(field);
         pollLaunchState();
       }
       return result;
@@ -75,7 +76,7 @@ function Ask({ ask, agent }: { ask: AppState["asks"][number]; agent: Agent }) {
             placeholder={t("Your answer")}
             className="min-h-13.5"
             text={text}
-            write={write}
+            write={(text) => write(0, text)}
             send={() => text.trim() && answer(text)}
           />
           <div className="buttons mt-2.5">

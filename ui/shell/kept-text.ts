@@ -180,11 +180,15 @@ export function useAddition(name: string, run: Run, add: (text: string) => Promi
   };
 }
 
-/** A text that is sent as a whole once it is complete. It is kept until it is written empty. */
-export const useUnsentText = (name: string): [string, (text: string) => void] => [
-  useTyped(name) ?? "",
-  (text) => keep(name, text ? { text } : null),
-];
+/** Texts that are sent together once they are complete. They outlast their fields, until `takeTexts` takes them. */
+export function useUnsentTexts(names: readonly string[]) {
+  const [texts, setTexts] = useState(() => names.map((name) => unsaved.get(name)?.text ?? ""));
+  function write(index: number, text: string) {
+    keep(names[index]!, text ? { text } : null);
+    setTexts((before) => before.with(index, text));
+  }
+  return [texts, write] as const;
+}
 
 /**
  * A text that is typed as a whole and sent once: there is none while its field is closed. One that is refused opens

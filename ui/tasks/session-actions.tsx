@@ -1,10 +1,9 @@
-import { useState } from "react";
 import { AGENT_LABEL } from "../../server/domain/agents.ts";
 import { isLiveSession, REOPEN_CONFIRM } from "../../server/domain/sessions.ts";
 import type { Agent, Session } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
-import { AnswerForm, RequestChangesForm } from "../sessions/answer-forms.tsx";
 import { DoerIcon } from "../sessions/doer.tsx";
+import { useReply } from "../sessions/reply.tsx";
 import { resumeSessionOrAsk } from "../sessions/start.ts";
 import { Icon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
@@ -21,39 +20,16 @@ type ActionsProps = Pick<PartProps, "task" | "work" | "sessionAction"> & {
   computer: string;
 };
 
-/** What the user is writing to a session. It keeps the questions that it answers: the agent may report again. */
-type Reply = { session: Session; questions: string[] | null; sent?: true };
-
 /** What can be done with the task's latest session as it stands, or the reply that is being written. */
 export function SessionActions(props: ActionsProps) {
-  const { session, sessionAction } = props;
-  const { busy, run } = sessionAction;
-  const [reply, write] = useState<Reply | null>(null);
-  // Once it is sent, it stays until the card shows the agent at work.
-  if (!reply || (reply.sent && !busy)) {
-    return <Buttons {...props} write={(questions) => write({ session, questions })} />;
-  }
-  const form = {
-    agent: reply.session.agent,
-    pending: busy,
-    onCancel: () => write(null),
-    onSend: (text: string) =>
-      run(async () => {
-        const answer = await actions.requestChangesAction(reply.session.id, text);
-        if (answer.ok) write({ ...reply, sent: true });
-        return answer;
-      }),
-  };
-  return reply.questions ? (
-    <AnswerForm {...form} questions={reply.questions} />
-  ) : (
-    <RequestChangesForm {...form} />
-  );
+  const { run, busy } = props.sessionAction;
+  const { form, write } = useReply(props.session, run, busy);
+  return form ?? <Buttons {...props} write={write} />;
 }
 
 type ButtonsProps = ActionsProps & {
-  /** Starts a reply: answers to these questions, else changes. */
-  write: (questions: string[] | null) => void;
+  /** Begins a reply: answers to these questions, else changes. */
+  write: (questions: string[]) => void;
 };
 
 function Buttons({ task, work, sessionAction, session, agent, computer, write }: ButtonsProps) {
@@ -116,7 +92,7 @@ function Buttons({ task, work, sessionAction, session, agent, computer, write }:
         </Button>
       )}
       {changesOk && (
-        <Button onClick={() => write(null)}>
+        <Button onClick={() => write([])}>
           <Icon name="pen" size={14} />
           {t("Request changes")}
         </Button>

@@ -1,12 +1,11 @@
 import Link from "next/link";
-import { useState } from "react";
 import type { SessionItem } from "../../../server/app/data/sessions.ts";
 import { APP_LABEL, CLOUD_LABEL } from "../../../server/domain/agents.ts";
 import { isLiveSession, REOPEN_CONFIRM } from "../../../server/domain/sessions.ts";
 import type { Agent } from "../../../server/domain/types.ts";
 import { actions } from "../../actions.ts";
-import { AnswerForm, RequestChangesForm } from "../../sessions/answer-forms.tsx";
 import { useExecution } from "../../sessions/execution.tsx";
+import { useReply } from "../../sessions/reply.tsx";
 import { RequestStatus } from "../../sessions/request-chip.tsx";
 import { resumeSessionOrAsk, startSessionOrAsk } from "../../sessions/start.ts";
 import { useAction } from "../../shell/action.ts";
@@ -28,28 +27,10 @@ type ActionsProps = {
 export function DetailActions({ item, questions, agentFor }: ActionsProps) {
   const action = useAction();
   const { next } = item;
-  // The reply keeps its questions: it stays when the agent reports again.
-  const [reply, write] = useState<{ questions: string[] } | null>(null);
-  const form = {
-    agent: item.agent,
-    pending: action.pending,
-    onCancel: () => write(null),
-    onSend: (text: string) =>
-      action.run(async () => {
-        const answer = await actions.requestChangesAction(item.id, text);
-        if (answer.ok) write(null);
-        return answer;
-      }),
-  };
+  const { form, write } = useReply(item, action.run, action.pending);
   return (
     <footer className="panel-foot max-h-3/5 overflow-y-auto">
-      {!reply && <Buttons item={item} questions={questions} action={action} write={write} />}
-      {reply &&
-        (reply.questions.length > 0 ? (
-          <AnswerForm {...form} questions={reply.questions} />
-        ) : (
-          <RequestChangesForm {...form} />
-        ))}
+      {form ?? <Buttons item={item} questions={questions} action={action} write={write} />}
       <RequestStatus
         match={({ targetSessionId }) => targetSessionId === item.id}
         link={false}
@@ -62,7 +43,8 @@ export function DetailActions({ item, questions, agentFor }: ActionsProps) {
 
 type ButtonsProps = Pick<ActionsProps, "item" | "questions"> & {
   action: Action;
-  write: (reply: { questions: string[] }) => void;
+  /** Begins a reply: answers to these questions, else changes. */
+  write: (questions: string[]) => void;
 };
 
 function Buttons({ item, questions, action: { run, pending }, write }: ButtonsProps) {
@@ -148,13 +130,13 @@ function Buttons({ item, questions, action: { run, pending }, write }: ButtonsPr
         </Button>
       )}
       {canRequestChanges && questions.length > 0 && (
-        <Button disabled={pending} onClick={() => write({ questions })}>
+        <Button disabled={pending} onClick={() => write(questions)}>
           <Icon name="help" size={14} />
           {questions.length === 1 ? t("Answer its question") : t("Answer its questions")}
         </Button>
       )}
       {canRequestChanges && (
-        <Button disabled={pending} onClick={() => write({ questions: [] })}>
+        <Button disabled={pending} onClick={() => write([])}>
           <Icon name="pen" size={14} />
           {t("Request changes")}
         </Button>
