@@ -1,6 +1,9 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { prepareAgents } from "./agents-at-work.ts";
+import { startApp } from "./app.ts";
 
 const card = (page: Page) => page.getByRole("region", { name: "Session" });
 const press = (page: Page, name: string) => card(page).getByRole("button", { name, exact: true }).click();
@@ -46,4 +49,31 @@ test("a task's panel follows its agent, and what is being written to it outlasts
   page.on("dialog", (dialog) => dialog.accept());
   await press(page, "Close session");
   await card(page).getByText("Claude Code session closed before it finished").waitFor();
+});
+
+test("an area's panel links a project to the folder found for it, where its next session starts", async () => {
+  const app = await startApp({ agents: true });
+  const folder = join(app.folder, "home/portfolio-site");
+  mkdirSync(join(folder, ".git"), { recursive: true });
+  writeFileSync(join(folder, ".git/HEAD"), "ref: refs/heads/main");
+  writeFileSync(join(app.folder, "home/.claude.json"), JSON.stringify({ projects: { [folder]: {} } }));
+  await app.actions.findWorkAction();
+
+  const page = await app.open("/area/dev");
+  const panel = page.getByRole("complementary", { name: "Area details" });
+  await panel.getByRole("button", { name: "Found here · Use" }).click();
+  await panel.getByText("portfolio-site", { exact: true }).waitFor();
+
+  await panel.getByRole("button", { name: "Workspace for Dev" }).click();
+  await page.keyboard.type("/nowhere");
+  await page.keyboard.press("Enter");
+  await page.getByText("That folder doesn't exist.").waitFor();
+  expect(await panel.getByLabel("Workspace for Dev").inputValue()).toBe("/nowhere");
+
+  await page.getByRole("button", { name: "Lay out the case study" }).click();
+  await panel.waitFor({ state: "detached" });
+  await page.getByRole("button", { name: /^Start with/ }).click();
+  await card(page).getByText(folder).waitFor();
+  await page.getByRole("button", { name: "Area details" }).click();
+  await panel.waitFor();
 });

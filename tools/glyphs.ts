@@ -46,6 +46,7 @@ const ICONS = {
     "M4 4h16a2 2 0 0 1 2 2v12a2 2 0 0 1-2 2H4a2 2 0 0 1-2-2V6a2 2 0 0 1 2-2M2 9h20M15.5 6.5h.01M19 6.5h.01",
   ),
   laptop: "laptop",
+  panel: "panel-right",
   download: "arrow-down-to-line",
   image: "image",
   external: "external-link",

@@ -1,14 +1,18 @@
 import Link from "next/link";
 import { AGENT_LABEL, agentOf, TRUST_FIRST } from "../../server/domain/agents.ts";
 import { isLiveSession } from "../../server/domain/sessions.ts";
-import type { Agent, Project, Session, Surface, Task } from "../../server/domain/types.ts";
+import type { Agent, Area, Project, Session, Surface, Task } from "../../server/domain/types.ts";
 import { agentUseLine, hasUse } from "../../server/domain/usage.ts";
+import { actions } from "../actions.ts";
 import { DoerIcon } from "../sessions/doer.tsx";
-import { useExecutionIssues } from "../sessions/execution.tsx";
+import { useExecution, useExecutionIssues } from "../sessions/execution.tsx";
+import { FolderField } from "../sessions/folder-field.tsx";
+import { taskWorkspace } from "../sessions/folders.ts";
 import { Issues } from "../sessions/issues.tsx";
 import { ModelChips, useModelProblem } from "../sessions/model-chips.tsx";
 import { NeedsPicker } from "../sessions/needs-picker.tsx";
 import { RequestStatus } from "../sessions/request-chip.tsx";
+import { useAction } from "../shell/action.ts";
 import { Choice, FieldRow } from "../shell/fields.tsx";
 import { Icon, SurfaceIcon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
@@ -86,8 +90,9 @@ export function AgentFields(props: AgentProps) {
 }
 
 /** Where the agent runs, and with what. */
-function AgentSettings({ task, project, agent, sessionAction, save }: AgentProps & { agent: Agent }) {
+function AgentSettings({ task, ctx, project, agent, sessionAction, save }: AgentProps & { agent: Agent }) {
   const t = useTranslation();
+  const { desktop } = useExecution();
   const { needs, runIn, modelSettings } = task;
   const deviceId = task.deviceId ?? project?.deviceId ?? null;
   const issues = useExecutionIssues(deviceId, agent, runIn, needs);
@@ -141,6 +146,11 @@ function AgentSettings({ task, project, agent, sessionAction, save }: AgentProps
           </div>
         </FieldRow>
       )}
+      {desktop && (
+        <FieldRow label={t("Folder")}>
+          <TaskFolder {...{ task, project }} area={ctx.areas.find(({ id }) => id === task.areaId)} />
+        </FieldRow>
+      )}
       <FieldRow label={t("Needs")}>
         <NeedsPicker
           deferred
@@ -155,6 +165,43 @@ function AgentSettings({ task, project, agent, sessionAction, save }: AgentProps
         <Issues items={[...issues, modelProblem]} className="pt-1 pb-2" />
       </dd>
     </>
+  );
+}
+
+type FolderProps = Pick<AgentProps, "task" | "project"> & { area: Area | undefined };
+
+/** Where the agent works on this computer. */
+function TaskFolder({ task, project, area }: FolderProps) {
+  const t = useTranslation();
+  const { run } = useAction();
+  const { folders } = useExecution();
+  const from = project?.folder ? t("project's") : t("area's");
+  const inherited = project?.folder ?? area?.folder ?? null;
+  const found = project ? folders?.projects[project.id] : area && folders?.areas[area.id];
+  const place = folders ? `, ${taskWorkspace(folders.workspaces, task.key)}` : "";
+  return (
+    <FolderField
+      variant="row"
+      name={`${task.id} folder`}
+      label={t("Folder for {0}", [task.key])}
+      value={task.folder}
+      inherited={inherited ? { folder: inherited, from } : null}
+      empty={t("Tavrenly's folder for this task")}
+      emptyTitle={t("No folder of its own: Tavrenly makes an empty one for it{0}", [place])}
+      clear={inherited ? t("Use the {0} folder again", [from]) : t("Remove its folder")}
+      found={(project ?? area)?.folder ? [] : found}
+      foundFor={(project ?? area)?.name}
+      onUse={(folder) =>
+        run(() =>
+          project
+            ? actions.linkFoundFolderAction(project.id, folder)
+            : actions.setAreaFolderAction(area!.id, folder),
+        )
+      }
+      onChange={(folder) =>
+        actions.updateTaskAction(task.id, { folder: folder === inherited ? null : folder })
+      }
+    />
   );
 }
 

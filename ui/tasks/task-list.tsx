@@ -5,7 +5,7 @@ import { type ReactNode, type SetStateAction, useCallback, useMemo, useState } f
 import type { TaskContext } from "../../server/app/data/task-context.ts";
 import { isOpenTask } from "../../server/domain/counts.ts";
 import { toDateTimeStr } from "../../server/domain/dates.ts";
-import type { EventOccurrence, Task } from "../../server/domain/types.ts";
+import type { Area, EventOccurrence, Task } from "../../server/domain/types.ts";
 import type { AddDefaults } from "../shell/events.ts";
 import { GroupHead, ViewHeader } from "../shell/heads.tsx";
 import { Icon, type IconName } from "../shell/icons.tsx";
@@ -14,6 +14,8 @@ import { isWriting, useEscape } from "../shell/layers.ts";
 import { type Packed, usePacked } from "../shell/packed.ts";
 import { Button, Kbd, Segmented } from "../shell/ui.tsx";
 import { ActivityRow } from "./activity-row.tsx";
+import { AreaDetail } from "./area-detail.tsx";
+import { useAreaPanel } from "./area-panel.ts";
 import { useClosedTasks } from "./closed-tasks.ts";
 import { DisplayMenu } from "./display-menu.tsx";
 import { openAdd } from "./open.ts";
@@ -49,6 +51,8 @@ type TaskListProps = {
   addDefaults?: AddDefaults;
   /** The address of the closed tasks, for a page that leaves them out when they are many. */
   closedFrom?: string;
+  /** The area whose own panel stands beside the list while no task is open. */
+  areaDetails?: Area;
 };
 
 /** A page of tasks in groups, with the selected one's details beside it. */
@@ -63,6 +67,7 @@ export function TaskList({
   headerRight,
   addDefaults = {},
   closedFrom,
+  areaDetails,
 }: TaskListProps) {
   const t = useTranslation();
   const page = usePacked(data);
@@ -91,6 +96,8 @@ export function TaskList({
   );
   const shown = useMemo(() => shownGroups(groups, display), [groups, display]);
   const opened = useOpenTask(selectedKey, tasks.get(selectedKey ?? ""));
+
+  const areaPanel = useAreaPanel(areaDetails?.id, opened !== undefined, () => select(null));
 
   const toggle = useCallback(({ key }: Task) => select((before) => (before === key ? null : key)), [select]);
   useEscape(({ target }) => {
@@ -162,6 +169,18 @@ export function TaskList({
           <span className="flex-1" />
           {headerRight}
           {count > 0 && <DisplayMenu display={display} groupedBy={groupedBy ?? t("Status")} />}
+          {areaDetails && (
+            <Button
+              ref={areaPanel.button}
+              variant="ghost"
+              aria-label={t("Area details")}
+              aria-expanded={areaPanel.isShown}
+              onClick={areaPanel.toggle}
+            >
+              <Icon name="panel" size={14} />
+              <span className="wide">{t("Area details")}</span>
+            </Button>
+          )}
           <Button aria-label={t("New task")} onClick={() => openAdd(addDefaults)}>
             <Icon name="plus" size={14} />
             <span className="wide">{t("New task")}</span>
@@ -196,6 +215,14 @@ export function TaskList({
         </RowSections>
       </section>
       {opened && <TaskDetail key={opened.task.id} {...opened} ctx={ctx} onClose={() => select(null)} />}
+      {areaDetails && areaPanel.isShown && (
+        <AreaDetail
+          area={areaDetails}
+          projects={ctx.projects}
+          className={areaPanel.className}
+          onClose={areaPanel.close}
+        />
+      )}
     </>
   );
 }

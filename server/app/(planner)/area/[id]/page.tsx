@@ -33,6 +33,7 @@ export default async function AreaPage({ params }: Props) {
       addDefaults={{ areaId: area.id }}
       headerRight={<RepoLink repo={area.repo} />}
       empty={t("No tasks in {0} yet", [area.name])}
+      areaDetails={area}
     />
   );
 }
