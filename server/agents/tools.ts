@@ -68,6 +68,14 @@ async function check(mcpAddress: string): Promise<ToolReport> {
   return report;
 }
 
+/** Looks only for the agent's tool, where nobody has looked yet: what can be asked of it depends on its version. */
+export async function ensureCliKnown(agent: Agent): Promise<void> {
+  if (held.checkedAt || localTools()[agent].cli) return;
+  const cli = await findCli(agent);
+  const report = localTools();
+  held.report = { ...report, [agent]: { ...report[agent], cli } };
+}
+
 /** Reads an agent's models anew, and with them its tool and sign-in. Calls meanwhile get the same answer. */
 export function refreshAgentModels(agent: Agent): Promise<AgentCatalog> {
   held.modelChecks[agent] ??= refreshModels(agent).finally(() => {

@@ -33,7 +33,7 @@ export function agentsComputer() {
           .map((line) => JSON.parse(line))
       : [];
   const started = (program: string): Start[] =>
-    linesOf("started.jsonl").filter((start) => start.program === program);
+    linesOf("started.jsonl").filter((start) => start.program === program && start.args[0] !== "--version");
 
   return {
     ...files,

@@ -11,7 +11,7 @@ import {
 } from "../agents/extras.ts";
 import { claudeMcpEntry, codexMcpTable } from "../agents/mcp-links.ts";
 import { agentEnv } from "../agents/process.ts";
-import { cliCommand, localTools } from "../agents/tools.ts";
+import { cliCommand, ensureCliKnown, localTools } from "../agents/tools.ts";
 import { localOrigin, mcpUrl } from "../device/address.ts";
 import { deviceConfig, projectServers } from "../device/config.ts";
 import { holdsAny } from "../device/folders.ts";
@@ -41,8 +41,12 @@ type LaunchMaterial = {
 };
 
 /** Writes the files that the agent reads and answers how to start it. */
-export const launchMaterial = (launch: Launch): LaunchMaterial =>
-  launch.session.agent === "claude" ? claudeMaterial(launch) : codexMaterial(launch);
+export async function launchMaterial(launch: Launch): Promise<LaunchMaterial> {
+  if (launch.session.agent === "claude") return claudeMaterial(launch);
+  // Without its hooks nobody would hear of the end of a session that starts right after this server.
+  await ensureCliKnown("codex");
+  return codexMaterial(launch);
+}
 
 /** Sessions that the planner started are known by how this begins: scans for others look for these words. */
 export function firstPrompt({ key, title }: Task, sessionId: string, kind: Kind = "start"): string {

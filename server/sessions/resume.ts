@@ -171,7 +171,7 @@ async function openAgain(
   try {
     const scripts = sessionFolder(id);
     const token = issueSessionToken(id, task.id);
-    const material = launchMaterial({ scripts, session, task, kind, token, folder });
+    const material = await launchMaterial({ scripts, session, task, kind, token, folder });
     await store.updateSession(id, changed(material.conversation));
     problem = await openTerminal({ scripts, folder, title, token, ...material });
   } catch (failure) {

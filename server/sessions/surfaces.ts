@@ -57,7 +57,7 @@ const REVIEW_HOOKS =
 async function inTerminal({ session, task, folder, scripts, title, reason }: Opening): Promise<string> {
   const { id, agent } = session;
   const token = issueSessionToken(id, task.id);
-  const material = launchMaterial({ scripts, session, task, kind: "start", token, folder });
+  const material = await launchMaterial({ scripts, session, task, kind: "start", token, folder });
   const text = `Opened ${AGENT_LABEL[agent]} in a terminal on ${thisComputer()}: ${reason}. Waiting for the agent to check in.`;
   await store.addSessionEvent(id, "started", text);
   throwIf(await openTerminal({ scripts, folder, title, token, ...material }));

@@ -1,13 +1,10 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, test } from "vitest";
 import { db } from "./db.ts";
 import { freshStart } from "./fresh-start.testing.ts";
 import { listTasks } from "./local/tasks.ts";
-
-// On a busy computer a process takes a second to start.
-vi.setConfig({ testTimeout: 30_000 });
 
 /** Starts a writer that is killed at that statement, or once it has called so many tasks safe. Answers those. */
 async function killed(at: { statement: number } | { safeTasks: number }): Promise<number[]> {

@@ -63,7 +63,7 @@ function Card({ item, now, onRefuse, onAllow }: CardProps) {
       {kind === "folder" ? (
         <>
           <p>
-            {t("For")} {t.generated(title)}:<br />
+            {t("For")} {isWorkspace(title) ? t.generated(title) : title}:<br />
             {place}
           </p>
           <p className="text-mut">
@@ -116,6 +116,9 @@ function Card({ item, now, onRefuse, onAllow }: CardProps) {
     </article>
   );
 }
+
+/** The rest are names that the user gave. */
+const isWorkspace = (title: string) => title.endsWith("'s workspace");
 
 function titleOf({ kind, surface }: ApprovalItem, t: Translator): string {
   if (kind === "folder") return t("Use a folder on this computer?");

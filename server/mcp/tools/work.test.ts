@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { dataDir } from "../../device/data-dir.ts";
 import { issueSessionToken } from "../../device/tokens.ts";
-import { wakeAsk } from "../../sessions/asks.ts";
+import { openAsk, wakeAsk } from "../../sessions/asks.ts";
 import { store } from "../../store/facade.ts";
 import { connectAgent, startDay } from "../agent.testing.ts";
 
@@ -166,6 +166,14 @@ test("a question waits for its answer", async () => {
   expect(await asked).toBe("The user answered:\nBlue");
   expect(await agent.call("ask_user", { task: key, ask: ask.id })).toBe("The user answered:\nBlue");
   expect((await kinds()).at(-1)).toBe("working");
+
+  // The server ended while the agent waited, and the user answered after its next start.
+  const session = (await store.getSession(sessionId))!;
+  const { id } = await openAsk(session, "question", "Big or small?", null, 60_000);
+  await store.answerAsk(id, "Big");
+  const again = { task: key, question: "Big or small?" };
+  expect(await agent.call("ask_user", again)).toBe("The user answered:\nBig");
+  expect(await store.listAsks({ sessionIds: [sessionId] })).toHaveLength(2);
   await agent.expectRefusals([
     ["ask_user", { task: key, ask: "x" }, "This session has no such question. Ask it again with question."],
     ["ask_user", { task: key }, "Pass your question, or the ask a previous call returned."],

@@ -1,6 +1,7 @@
 import { z } from "zod";
 import { MODE } from "../../device/mode.ts";
 import { AGENT_LABEL } from "../../domain/agents.ts";
+import { attentionOf } from "../../domain/attention.ts";
 import { isAnswers, isLiveSession } from "../../domain/sessions.ts";
 import type { Session, SessionReport, Task } from "../../domain/types.ts";
 import {
@@ -216,9 +217,11 @@ export const askUser = defineTool({
       );
     }
 
-    const answer = await waitForAnswer(ask, QUESTION_CALL_MS);
-    if (answer !== null) return answered(answer);
+    await waitForAnswer(ask, QUESTION_CALL_MS);
+    // What came as the wait ended counts too.
     const now = await store.getAsk(ask.id);
+    const answer = acceptedAnswer(now);
+    if (answer !== null) return answered(answer);
     if (now?.status === "answered") {
       return "An answer came from another device, but this computer takes answers only here. Ask in this conversation instead.";
     }
@@ -233,7 +236,20 @@ export const askUser = defineTool({
 async function openQuestion(session: Session, question: string) {
   const text = question.trim();
   if (!text) refuse("Pass your question, or the ask a previous call returned.");
-  return openAsk(session, "question", text, null, QUESTION_OPEN_MS);
+  return (
+    (await standingQuestion(session, text)) ?? openAsk(session, "question", text, null, QUESTION_OPEN_MS)
+  );
+}
+
+/** An agent whose call broke off has no ask to come back with: it puts the same question again. */
+async function standingQuestion({ id }: Session, text: string) {
+  const attention = attentionOf(await store.sessionEvents(id));
+  if (attention?.kind !== "question" || attention.text !== text) return null;
+  const asks = await store.listAsks({ sessionIds: [id], status: ["pending", "answered"] });
+  const latest = asks.find((ask) => ask.kind === "question" && ask.text === text);
+  if (!latest) return null;
+  const isOpen = latest.status === "pending" && Date.parse(latest.expiresAt) > Date.now();
+  return isOpen || acceptedAnswer(latest) !== null ? latest : null;
 }
 
 async function ownQuestion(session: Session, askId: string) {
