@@ -26,18 +26,25 @@ export function foundFolders(
   return { projects: foundFor("project", projects), areas: foundFor("area", areas) };
 }
 
+/** Every page asks for all of them, so each folder is looked at once and not for every record. */
 function matcher(projects: readonly Project[], scan: FolderScan | null) {
   const usable = <Found extends { problem: string | null }>(found: Found[] = []) =>
     found.filter(({ problem }) => !problem);
   const folders = usable(scan?.list);
-  const boxes = usable(scan?.boxes);
   const linked = projects.flatMap(({ folder, repo }) => (folder ? [{ folder, repo }] : []));
+  const copies = Map.groupBy([...linked, ...folders], ({ repo }) => repo);
+  const named = Map.groupBy(folders, ({ name }) => plainName(name));
+  const marked = {
+    project: Map.groupBy(scan?.marked ?? [], ({ marker }) => marker.project?.id),
+    area: Map.groupBy(scan?.marked ?? [], ({ marker }) => marker.area?.id),
+  };
+  const boxes = Map.groupBy(usable(scan?.boxes), ({ joins }) => joins?.id);
   const taken = new Set(linked.map(({ folder }) => keyOf(folder)));
   // A drive that is away would keep the whole server waiting.
   const reached = new Set([...(scan?.linked ?? []), ...folders.map(({ folder }) => folder)]);
 
-  const holdsSeveral = (folder: string) =>
-    folders.filter((other) => inside(keyOf(other.folder), keyOf(folder))).length > 1;
+  const keys = folders.map(({ folder }) => keyOf(folder));
+  const holdsSeveral = (outer: string) => keys.filter((key) => inside(key, outer)).length > 1;
 
   return (kind: Kind, { id, name, repo }: Project | Area): FoundFolder[] => {
     const found = new Map<string, FoundFolder>();
@@ -45,25 +52,23 @@ function matcher(projects: readonly Project[], scan: FolderScan | null) {
       if (!found.has(keyOf(folder))) found.set(keyOf(folder), { folder, repo, how });
     };
 
-    for (const { folder, marker } of scan?.marked ?? []) {
-      const isTaken = kind === "project" && taken.has(keyOf(folder));
-      if (marker[kind]?.id === id.toLowerCase() && !isTaken) add(folder, "marker");
+    for (const { folder } of marked[kind].get(id.toLowerCase()) ?? []) {
+      if (kind === "area" || !taken.has(keyOf(folder))) add(folder, "marker");
     }
-    for (const { folder, joins } of boxes) if (kind === "area" && joins?.id === id) add(folder, joins.how);
+    if (kind === "area") for (const { folder, joins } of boxes.get(id) ?? []) add(folder, joins!.how);
 
     if (repo) {
-      const copies = [...linked, ...folders];
-      for (const copy of copies) if (copy.repo === repo) add(copy.folder, "repo", repo);
-      const [repository, path] = repo.split("#");
-      for (const copy of copies) {
-        if (!path || copy.repo !== repository || !reached.has(copy.folder)) continue;
-        const folder = join(copy.folder, ...path.split("/"));
-        if (safeStat(folder)?.isDirectory()) add(folder, "repo", repo);
+      for (const copy of copies.get(repo) ?? []) add(copy.folder, "repo", repo);
+      const [repository = "", path] = repo.split("#");
+      for (const copy of (path && copies.get(repository)) || []) {
+        const folder = join(copy.folder, ...path!.split("/"));
+        if (reached.has(copy.folder) && safeStat(folder)?.isDirectory()) add(folder, "repo", repo);
       }
     } else if (found.size === 0 && plainName(name)) {
-      for (const other of folders) {
-        if (plainName(other.name) !== plainName(name) || taken.has(keyOf(other.folder))) continue;
-        if (kind === "area" || !holdsSeveral(other.folder)) add(other.folder, "name", other.repo);
+      for (const other of named.get(plainName(name)) ?? []) {
+        if (taken.has(keyOf(other.folder)) || (kind === "project" && holdsSeveral(keyOf(other.folder))))
+          continue;
+        add(other.folder, "name", other.repo);
       }
     }
     return [...found.values()];

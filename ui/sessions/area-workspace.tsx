@@ -18,7 +18,7 @@ type AreaWorkspaceProps = {
 /** The folder on this computer for tasks of an area that have none of their own. */
 export function AreaWorkspace({ area, onSaved, found = [], bare = false }: AreaWorkspaceProps) {
   const t = useTranslation();
-  const { run } = useAction();
+  const { run, pending } = useAction();
   const known = useExecution().folders?.areas[area.id] ?? [];
   const more = found.filter((folder) => !known.some((other) => other.folder === folder));
   const link = repoLink(area.repo);
@@ -52,6 +52,7 @@ export function AreaWorkspace({ area, onSaved, found = [], bare = false }: AreaW
         found={[...known, ...more.map((folder) => ({ folder, repo: area.repo, how: "repo" as const }))]}
         onUse={(folder) => run(() => save(folder))}
         onChange={save}
+        disabled={pending}
       />
     </div>
   );
