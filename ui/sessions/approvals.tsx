@@ -32,7 +32,7 @@ export function Approvals({ items }: { items: readonly ApprovalItem[] }) {
     <section
       aria-label={t("Sessions waiting for you")}
       // The room around the cards is for their shadows.
-      className="pointer-events-none fixed top-9 right-0 grid max-h-[calc(100vh-36px)] w-103 gap-2 overflow-y-auto p-4 pb-3 max-md:left-0 max-md:w-auto max-md:px-3"
+      className="pointer-events-none fixed top-1 right-0 grid max-h-[calc(100vh+32px)] w-111 gap-2 overflow-y-auto py-12 pr-4 pl-12 max-md:left-0 max-md:w-auto max-md:px-3"
       style={{ zIndex: LAYER.approvals }}
     >
       {open.map((item) => (
@@ -90,7 +90,7 @@ function Card({ item, now, onRefuse, onAllow }: CardProps) {
         <p>
           {t(
             "It needs {0}, which the agent doesn't have on this computer. Another of your computers may: refuse this and send it there with Run on a computer.",
-            [needList(missing)],
+            [t.generated(needList(missing))],
           )}
         </p>
       )}

@@ -14,7 +14,7 @@ import { folderDialog, shortFolder, useTavrenlyFolder } from "./folders.ts";
 /** On one line. The end of a path says the most, so the start gives way. */
 function Path({ folder }: { folder: string }) {
   return (
-    <span className="min-w-0 truncate text-left font-mono text-code [direction:rtl]">
+    <span className="block min-w-0 truncate text-left font-mono text-code [direction:rtl]">
       <bdi dir="ltr">{folder}</bdi>
     </span>
   );
