@@ -53,10 +53,10 @@ function Found({ found, foundFor, onUse, disabled }: FoundProps) {
     <div className="flex min-w-0 items-center gap-2 text-caption text-mut">
       <span className="flex-none">{t("Found here:")}</span>
       <span
-        className="min-w-0 truncate font-mono text-code"
+        className="min-w-0"
         title={t("Found on this computer{0}: {1}\n{2}", [whose, best.folder, reason])}
       >
-        {shortFolder(best.folder)}
+        <Path folder={shortFolder(best.folder)} />
       </span>
       {others.length > 0 && (
         <Menu
