@@ -126,6 +126,10 @@ test("what the user writes back reaches the agent in a new terminal, or nothing 
     status: "finished",
     cliSessionId: "old",
   });
+  // The agent handed its work back without waiting for the answer.
+  const expiresAt = new Date(Date.now() + 60_000).toISOString();
+  const question = { kind: "question", text: "Red?", expiresAt, remoteOk: false } as const;
+  const ask = await store.createAsk({ ...question, sessionId: id });
   const before = await store.getSession(id);
   const path = process.env.PATH;
   vi.stubEnv("PATH", computer.folder);
@@ -145,6 +149,7 @@ test("what the user writes back reaches the agent in a new terminal, or nothing 
     },
     { ok: false, error: "The agent hasn't handed this task back yet" },
   ]);
+  expect(await store.getAsk(ask.id)).toMatchObject({ status: "withdrawn" });
   expect((await store.latestSessionReport(id))?.changes).toBe(answers.trim());
   expect(await store.getTask(taskId)).toMatchObject({ status: "progress" });
   const [event] = await computer.events(id);

@@ -185,7 +185,9 @@ async function sendChanges(sessionId: string, changes: string): Promise<LaunchRe
     ? `You answered its questions: ${brief}`
     : `You asked for changes: ${brief}`;
   await store.addSessionEvent(sessionId, "changes_requested", event);
-  await store.updateTask(taskId, { status: "progress" });
+  // A quick agent may have handed the task back again by now.
+  const isBack = (await store.getSession(sessionId))?.status === "finished";
+  if (!isBack) await store.updateTask(taskId, { status: "progress" });
   return succeeded(session, message);
 }
 

@@ -14,6 +14,7 @@ import { safeText } from "../domain/text.ts";
 import type { Session, Surface, Task } from "../domain/types.ts";
 import type { SessionPatch } from "../store/contract.ts";
 import { store } from "../store/facade.ts";
+import { withdrawAsk } from "./asks.ts";
 import {
   inLaunchQueue,
   installProblem,
@@ -167,6 +168,7 @@ async function openAgain(
 ): Promise<void> {
   const { id, agent, status, endedAt, cliSessionId } = session;
   const title = safeText(`${task.key} · ${AGENT_LABEL[agent]}`, 60);
+  const asks = await store.listAsks({ sessionIds: [id], status: ["pending"] });
   let problem: string | null;
   try {
     const scripts = sessionFolder(id);
@@ -177,7 +179,10 @@ async function openAgain(
   } catch (failure) {
     problem = (failure as Error).message;
   }
-  if (!problem) return;
-  await store.updateSession(id, { status, endedAt, cliSessionId });
-  refuse(problem);
+  if (problem) {
+    await store.updateSession(id, { status, endedAt, cliSessionId });
+    refuse(problem);
+  }
+  // Nobody would hear the answers any more: the agent asks again in its new terminal.
+  for (const ask of asks) await withdrawAsk(ask.id).catch(() => {});
 }

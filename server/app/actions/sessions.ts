@@ -113,12 +113,8 @@ export async function reopenSessionAction(sessionId: string): Promise<ActionResu
   const session = await store.getSession(sessionId);
   if (!session) return refuse("Session not found");
   if (!isHere(session)) return refuse("That session runs on another computer. Reopen it there.");
-  const asks = await store.listAsks({ sessionIds: [sessionId], status: ["pending"] });
   const result = await resumeSession(sessionId, null, true);
-  if (!result.ok) return refuse(result.error);
-  // The agent asks again in its new terminal.
-  for (const { id } of asks) await withdrawAsk(id).catch(() => {});
-  return answerOf(result);
+  return result.ok ? answerOf(result) : refuse(result.error);
 }
 
 export async function requestChangesAction(sessionId: string, text: string): Promise<ActionResult> {
