@@ -40,15 +40,20 @@ test("a task's panel follows its agent, and what is being written to it outlasts
   await refresh("More of them");
   await page.getByLabel("Answer to question 2").pressSequentially(" left one");
   await page.getByLabel("Anything else").fill("Thanks");
-  plan([{ until: "closed" }]);
+  plan([{ until: "answered" }, { call: "finish_task", with: { summary: "The left one is blue." } }]);
   await card(page).getByRole("button", { name: "Send to Claude Code" }).click();
   await card(page).getByText("Claude Code is working with your answers since").waitFor();
   await expect
     .poll(() => heard("start_task")[1])
     .toContain("My answers to your questions:\n\n2. Which door?\nThe left one\n\nThanks");
-  page.on("dialog", (dialog) => dialog.accept());
-  await press(page, "Close session");
-  await card(page).getByText("Claude Code session closed before it finished").waitFor();
+
+  writeFileSync(join(app.folder, "stand-ins", "answered"), "");
+  await card(page).getByText("The left one is blue.").waitFor();
+  await press(page, "Older report");
+  await card(page).getByText("Report 1 of 2").waitFor();
+  await card(page).getByText("It is blue.").waitFor();
+  await press(page, "Mark done");
+  await card(page).getByText("Claude Code finished, marked done").waitFor();
 });
 
 test("an area's panel links a project to the folder found for it, where its next session starts", async () => {

@@ -11,6 +11,7 @@ import { Button } from "../shell/ui.tsx";
 import type { PartProps } from "./part-props.ts";
 import { reportOf } from "./session-words.ts";
 import { StartSessionButton } from "./start-session.tsx";
+import { useSessionAction } from "./task-work.ts";
 
 type ActionsProps = Pick<PartProps, "task" | "work" | "sessionAction"> & {
   session: Session;
@@ -35,6 +36,8 @@ type ButtonsProps = ActionsProps & {
 function Buttons({ task, work, sessionAction, session, agent, computer, write }: ButtonsProps) {
   const t = useTranslation();
   const { busy, run } = sessionAction;
+  // They can be pressed while an agent is being started, but each counts once.
+  const { run: mark } = useSessionAction(work);
   const { elsewhere, changesOk, reports } = work;
   const { id, surface, status } = session;
   const live = isLiveSession(session);
@@ -44,9 +47,12 @@ function Buttons({ task, work, sessionAction, session, agent, computer, write }:
   const questions = (changesOk && reportOf(session, reports)?.questions) || [];
 
   const reopen = () => confirm(t(REOPEN_CONFIRM)) && run(() => actions.reopenSessionAction(id));
-  const close = () =>
-    confirm(t("Close this session in Tavrenly? The terminal stays open.")) &&
-    run(() => actions.closeSessionAction(id));
+  const close = () => {
+    const question = inTerminal
+      ? t("Close this session in Tavrenly? The terminal stays open.")
+      : t("Close this session in Tavrenly? It keeps running where it is.");
+    if (confirm(question)) mark(() => actions.closeSessionAction(id));
+  };
 
   return (
     <div className="buttons mt-3">
@@ -98,7 +104,7 @@ function Buttons({ task, work, sessionAction, session, agent, computer, write }:
         </Button>
       )}
       {live && !inTerminal && (
-        <Button onClick={() => run(() => actions.finishSessionAction(id))}>
+        <Button onClick={() => mark(() => actions.finishSessionAction(id))}>
           <Icon name="check" size={14} />
           {t("Mark finished")}
         </Button>
@@ -107,7 +113,7 @@ function Buttons({ task, work, sessionAction, session, agent, computer, write }:
         <StartSessionButton task={task} agent={agent} again action={sessionAction} />
       )}
       {status === "finished" && (
-        <Button variant="primary" onClick={() => run(() => actions.markSessionDoneAction(id))}>
+        <Button variant="primary" onClick={() => mark(() => actions.markSessionDoneAction(id))}>
           {t("Mark done")}
         </Button>
       )}
