@@ -105,20 +105,22 @@ function CriterionRow({ criterion: { text, verdict, note } }: { criterion: Crite
 
 const isLong = (text: string) => text.length > 600 || text.split("\n").length > 10;
 
+/** More than a folded text shows. All of it can be a hundred times as long, and would hold up the pane. */
+const FOLDED = 2_000;
+
 function Details({ text }: { text: string }) {
   const t = useTranslation();
   const [expanded, setExpanded] = useState(false);
   const long = isLong(text);
+  const folded = long && !expanded;
   return (
     <ReportSection title={t("Details")}>
       <div
         className={cx(
-          long &&
-            !expanded &&
-            "max-h-[150px] overflow-hidden [mask-image:linear-gradient(black_90px,transparent)]",
+          folded && "max-h-[150px] overflow-hidden [mask-image:linear-gradient(black_90px,transparent)]",
         )}
       >
-        <Markdown text={text} />
+        <Markdown text={folded ? text.slice(0, FOLDED) : text} />
       </div>
       {long && (
         <button type="button" className="fold mt-0" onClick={() => setExpanded(!expanded)}>
