@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { setTimeout as pause } from "node:timers/promises";
 import { type Browser, chromium, type Page } from "playwright-core";
-import { afterAll, expect } from "vitest";
+import { afterAll, beforeAll, expect } from "vitest";
 import type { Press, Seen } from "../desktop/here/control.ts";
 import { APP } from "../tools/app.ts";
 
@@ -26,6 +26,8 @@ export type DesktopApp = Awaited<ReturnType<typeof startDesktop>>;
 export const SHELL = join(import.meta.dirname, "../desktop/here/electron");
 
 const running = new Set<ChildProcess>();
+
+beforeAll(takeTurn, 30 * 60_000);
 afterAll(stopDesktops);
 
 /**
@@ -36,8 +38,8 @@ afterAll(stopDesktops);
  *     await desktop.press({ do: "close", window: 1 });
  *     await expect.poll(desktop.see).toMatchObject({ notifications: [{ title: "Tavrenly is still running" }] });
  *
- * Its server always has the same port, so only one runs at a time on this computer: others wait. It ends with the next
- * start, or after the last test of the file.
+ * Its server always has the same port: only one file of tests at a time uses it on this computer, and others wait. It
+ * ends with the next start, or after the last test of the file.
  */
 export async function startDesktop({
   folder = newProfile(),
@@ -45,7 +47,6 @@ export async function startDesktop({
   app = APP,
   env,
 }: DesktopOptions = {}) {
-  await takeTurn();
   await endRunning();
   const program = run(folder, [SHELL, app, ...args], env);
   running.add(program);

@@ -1,6 +1,8 @@
 import {
   cpSync,
   existsSync,
+  globSync,
+  lstatSync,
   mkdirSync,
   mkdtempSync,
   readdirSync,
@@ -11,9 +13,10 @@ import {
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test } from "vitest";
 import { pathWith } from "../platform/path.ts";
 import { APP } from "../tools/app.ts";
+import { putTogether } from "../tools/package.ts";
 import { type DesktopApp, SHELL, startAgain, startDesktop } from "./desktop-app.ts";
 
 const windowOf = async ({ see }: DesktopApp) => (await see()).windows[0]!;
@@ -166,6 +169,26 @@ test("the app puts itself into the Start Menu and on the desktop, and takes itse
   expect(names()).toEqual([[], ["Ombrisk.lnk"]]);
   rmSync(places[1]!, { recursive: true });
   expect(await startAgain({ folder }, "--install")).toBe(1);
+});
+
+test("what users get runs wherever they put it, with all it needs", async () => {
+  const app = join(mkdtempSync(join(tmpdir(), "app-")), "Tavrenly app");
+  cpSync(APP, app, { recursive: true, verbatimSymlinks: true });
+  const files = globSync("**/*", { cwd: app });
+  expect(files.filter((path) => /\.test\.|\.testing\./.test(path))).toEqual([]);
+  expect(files.filter((path) => lstatSync(join(app, path)).isSymbolicLink())).toEqual([]);
+
+  const desktop = await startDesktop({ app });
+  const page = await desktop.planner();
+  await page.getByRole("heading", { name: "Today" }).waitFor();
+
+  // Put together with the shell's program it is the same app: the running one listens to it.
+  const program = join(APP, "../tested");
+  onTestFinished(() => rmSync(program, { recursive: true, force: true }));
+  putTogether(join(import.meta.dirname, "../desktop/here"), program);
+  const packed = { folder: desktop.folder, program: [join(program, "Tavrenly")] };
+  expect(await startAgain(packed, "--quit")).toBe(0);
+  expect(await desktop.ended).toBe(0);
 });
 
 /** Sleeps until it is woken, and does what files in its folder say. */
