@@ -42,22 +42,24 @@ function isParent(pid) {
 }
 
 function projectNodeVersion() {
-  return JSON.parse(readFileSync(join(packages, "node/package.json"), "utf8")).version;
+  return versionIn("node_modules/node");
 }
 
-/** npm keeps its own record of what lies in `node_modules`: it must hold every package of the lock file. */
+/** npm writes its record when all is there, but also when it has changed nothing but the lock file. */
 function installed() {
-  const record = join(packages, ".package-lock.json");
-  if (!existsSync(record) || !existsSync(ownNode)) return false;
-  const wanted = packagesOf(join(root, "package-lock.json"));
-  const present = packagesOf(record);
+  if (!existsSync(join(packages, ".package-lock.json")) || !existsSync(ownNode)) return false;
+  const wanted = JSON.parse(readFileSync(join(root, "package-lock.json"), "utf8")).packages;
   return Object.entries(wanted).every(
-    ([path, entry]) => path === "" || entry.optional || present[path]?.version === entry.version,
+    ([path, entry]) => path === "" || entry.optional || versionIn(path) === entry.version,
   );
 }
 
-function packagesOf(lockFile) {
-  return JSON.parse(readFileSync(lockFile, "utf8")).packages;
+function versionIn(path) {
+  try {
+    return JSON.parse(readFileSync(join(root, path, "package.json"), "utf8")).version;
+  } catch {
+    return null;
+  }
 }
 
 function install() {
