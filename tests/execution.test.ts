@@ -107,3 +107,16 @@ test("a typed folder that no agent could work in stays in its field, and its rea
   await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Folder for Ombrisk app" }).getByText(app.folder).waitFor();
 });
+
+test("an area's workspace is chosen in the system's own dialog, where the window has one", async () => {
+  const page = await app.open("/area/dev");
+  await page.evaluate((folder) => {
+    globalThis.tavrenlyDesktop = { pickFolder: async (near) => (near ? null : folder) };
+  }, app.folder);
+  const field = page.getByRole("button", { name: "Workspace for Dev", exact: true });
+  await field.click();
+  await page.getByText("Workspace saved").waitFor();
+  await field.getByText(app.folder).waitFor();
+  await page.getByRole("button", { name: "Remove the workspace" }).press("Enter");
+  await field.getByText("Tavrenly's folder per task").waitFor();
+});
