@@ -47,8 +47,9 @@ export function watchSessions(desktop: Desktop): void {
       const state = (await getJson(desktop, "/api/state")) as Partial<AppState> | null;
       if (!state) return;
       const { news, seen: now } = newsIn(state, seen);
-      tell(desktop, news);
+      // First: news that can't be shown would come again with every look.
       seen = now;
+      tell(desktop, news);
       const count = now.waiting.size + now.attention.size + now.approvals.size;
       const tip = desktopText("Tavrenly · {0} waiting for you", desktop.language, [count]);
       desktop.tray?.setToolTip(count > 0 ? tip : "Tavrenly");
