@@ -39,6 +39,26 @@ test("a session goes on in the folder of its conversation, without that in its t
   );
 });
 
+test("an agent whose terminal never let it begin starts on the task anew", async () => {
+  const { id } = await newSession({ agent: "claude", status: "failed", cliSessionId: CONVERSATION });
+  const resumed = await resumeSession(id);
+  if (!resumed.ok) throw new Error(resumed.error);
+  const { cliSessionId } = resumed.session;
+  expect(cliSessionId).not.toBe(CONVERSATION);
+  const { args } = await computer.start("claude");
+  expect(args.slice(args.indexOf("--session-id"))).toEqual([
+    "--session-id",
+    cliSessionId,
+    "-n",
+    expect.stringContaining("Task"),
+    expect.stringContaining(`session ${id}. Call the tavrenly MCP tool start_task`),
+  ]);
+
+  await store.addSessionEvent(id, "picked_up", "Claude Code read the task over MCP");
+  await resumeSession(id, null, true);
+  expect((await computer.start("claude", 2)).args.slice(-2)).toEqual(["--resume", cliSessionId]);
+});
+
 test("a session that can't go on there stays as it was", async () => {
   const cases: [Partial<SessionInput>, target: Surface | null, reopen: boolean, error: string][] = [
     [{}, "cloud", false, "A session can't move into the cloud. Start a new one there instead."],

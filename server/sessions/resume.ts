@@ -173,7 +173,8 @@ async function openAgain(
   try {
     const scripts = sessionFolder(id);
     const token = issueSessionToken(id, task.id);
-    const material = await launchMaterial({ scripts, session, task, kind, token, folder });
+    const known = (await hasBegun(session)) ? session : { ...session, cliSessionId: null };
+    const material = await launchMaterial({ scripts, session: known, task, kind, token, folder });
     await store.updateSession(id, changed(material.conversation));
     problem = await openTerminal({ scripts, folder, title, token, ...material });
   } catch (failure) {
@@ -185,4 +186,13 @@ async function openAgain(
   }
   // Nobody would hear the answers any more: the agent asks again in its new terminal.
   for (const ask of asks) await withdrawAsk(ask.id).catch(() => {});
+}
+
+/**
+ * Whether there is a conversation to go on with. Claude Code is given the id of its own before it begins one, and never
+ * does in a terminal that didn't open or was closed at its first question.
+ */
+async function hasBegun({ id, agent, cliSessionId }: Session): Promise<boolean> {
+  if (agent !== "claude" || (await conversationFolder(agent, cliSessionId))) return true;
+  return (await store.sessionEvents(id)).some(({ kind }) => kind === "picked_up" || kind === "attached");
 }
