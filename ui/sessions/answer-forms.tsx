@@ -40,7 +40,7 @@ export function AnswerBox({ label, text, write, send, cancel, className, autoFoc
     <textarea
       ref={autoFocus ? goOnIn : undefined}
       aria-label={label}
-      className={cx("field field-sizing-content resize-none", className)}
+      className={cx("field field-sizing-content block resize-none", className)}
       value={text}
       onChange={(event) => write(event.target.value)}
       onKeyDown={onKeyDown}

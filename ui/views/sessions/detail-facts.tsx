@@ -8,6 +8,7 @@ import type { Agent, SessionEvent } from "../../../server/domain/types.ts";
 import { sessionTokens, tokensLine, tokenTotal } from "../../../server/domain/usage.ts";
 import { AgentIcon, SurfaceIcon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
+import { cx } from "../../shell/ui.tsx";
 import { durationText, longWhen, SHORT_AGENT } from "./words.ts";
 
 type FactsProps = { item: SessionItem; work: SessionWork; now: string };
@@ -69,23 +70,31 @@ function Fact({ label, icon, value, mono }: FactProps) {
   );
 }
 
-type LogProps = { events: readonly SessionEvent[]; agent: Agent; today: string };
+type LogProps = {
+  /** Null until they are known. */ events: readonly SessionEvent[] | null;
+  agent: Agent;
+  today: string;
+};
 
 /** All that was heard from a session. */
 export const EventLog = memo(function EventLog({ events, agent, today }: LogProps) {
   const t = useTranslation();
-  const pattern = events.every(({ at }) => dateOnly(at) === today) ? "HH:mm" : "d MMM HH:mm";
+  const isToday = events?.every(({ at }) => dateOnly(at) === today);
   return (
     <>
       <h3 className="section-head">{t("What Tavrenly heard")}</h3>
-      {events.length === 0 && <p className="text-caption text-mut">{t("Nothing yet.")}</p>}
-      <ul className="log">
-        {events.map((event) => (
-          <li key={event.id}>
-            <time className="time" dateTime={event.at}>
-              {t.date(event.at, pattern)}
+      {events?.length === 0 && <p className="text-caption text-mut">{t("Nothing yet.")}</p>}
+      <ul className="log grid-cols-1">
+        {events?.map((event) => (
+          // There may be thousands: the browser lays out those in sight. They can't share columns then.
+          <li
+            key={event.id}
+            className="flex gap-2.5 [contain-intrinsic-height:auto_18px] [content-visibility:auto]"
+          >
+            <time className={cx("time", !isToday && "w-20")} dateTime={event.at}>
+              {t.date(event.at, isToday ? "HH:mm" : "d MMM HH:mm")}
             </time>
-            <span className="min-w-0 wrap-break-word">{lineOf(event, agent, t)}</span>
+            <span className="min-w-0 flex-1 wrap-break-word">{lineOf(event, agent, t)}</span>
           </li>
         ))}
       </ul>

@@ -1,5 +1,5 @@
 import Link from "next/link";
-import { type RefObject, useLayoutEffect, useRef, useState } from "react";
+import { type RefObject, useDeferredValue, useLayoutEffect, useRef, useState } from "react";
 import type { SessionItem } from "../../../server/app/data/sessions.ts";
 import { planOf } from "../../../server/domain/attention.ts";
 import { isLiveSession } from "../../../server/domain/sessions.ts";
@@ -35,6 +35,8 @@ export function SessionDetail({ item, now, version, chosen, onClose, agentFor }:
   const work = useSessionWork(item.id, version);
   const [older, setOlder] = useState(0);
   const { id, agent, status, task, href, note } = item;
+  // Some sessions tell a lot: what stands above the log doesn't wait for it.
+  const events = useDeferredValue(work?.events ?? null, null);
   const reports = work?.reports ?? [];
   const index = Math.max(0, Math.min(older, reports.length - 1));
   const report = reports[index];
@@ -70,12 +72,10 @@ export function SessionDetail({ item, now, version, chosen, onClose, agentFor }:
           <span className="min-w-0 flex-1 wrap-break-word">{statusSentence(item, now, t)}</span>
           <ReportPager count={reports.length} index={index} onChange={setOlder} />
         </div>
+        {note && status !== "failed" && <p className="mt-3 whitespace-pre-line wrap-break-word">“{note}”</p>}
         {live && <AskCard sessionId={id} agent={agent} />}
         {work && (
           <>
-            {!report && note && status !== "failed" && (
-              <p className="mt-3 whitespace-pre-line wrap-break-word">“{note}”</p>
-            )}
             {report && (
               <SessionReport key={report.id} report={report} criteria={report.criteria} working={live} />
             )}
@@ -89,7 +89,7 @@ export function SessionDetail({ item, now, version, chosen, onClose, agentFor }:
             <hr className="rule mt-5" />
             <Facts item={item} work={work} now={now} />
             <hr className="rule" />
-            <EventLog events={work.events} agent={agent} today={now.slice(0, 10)} />
+            <EventLog events={events} agent={agent} today={now.slice(0, 10)} />
           </>
         )}
       </div>
