@@ -1,6 +1,7 @@
 "use client";
 
 import { type MouseEvent, useEffectEvent, useLayoutEffect, useMemo, useRef, useState } from "react";
+import { flushSync } from "react-dom";
 import { useTranslation } from "../shell/language.tsx";
 import { Markdown } from "../shell/markdown.tsx";
 import { cx } from "../shell/ui.tsx";
@@ -63,7 +64,8 @@ export function MarkdownEditor(props: MarkdownEditorProps) {
     if (editing) start(editing);
     else {
       loadEditor().then(
-        (loaded) => gone || start(loaded),
+        // In one go: a frame between would show the text twice.
+        (loaded) => gone || flushSync(() => start(loaded)),
         (failure) => console.error("The editor didn't load", failure),
       );
     }
