@@ -1,9 +1,10 @@
 import { AGENT_LABEL } from "../../server/domain/agents.ts";
-import { isLiveSession, REOPEN_CONFIRM } from "../../server/domain/sessions.ts";
+import { isLiveSession } from "../../server/domain/sessions.ts";
 import type { Agent, Session } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { DoerIcon } from "../sessions/doer.tsx";
 import { useReply } from "../sessions/reply.tsx";
+import { CloseButton, OpenAppButton, ReopenButton, ReplyButtons } from "../sessions/session-buttons.tsx";
 import { resumeSessionOrAsk } from "../sessions/start.ts";
 import { Icon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
@@ -44,15 +45,6 @@ function Buttons({ task, work, sessionAction, session, agent, computer, write }:
   const failed = status === "failed";
   const inTerminal = surface === "terminal";
   const name = AGENT_LABEL[session.agent];
-  const questions = (changesOk && reportOf(session, reports)?.questions) || [];
-
-  const reopen = () => confirm(t(REOPEN_CONFIRM)) && run(() => actions.reopenSessionAction(id));
-  const close = () => {
-    const question = inTerminal
-      ? t("Close this session in Tavrenly? The terminal stays open.")
-      : t("Close this session in Tavrenly? It keeps running where it is.");
-    if (confirm(question)) mark(() => actions.closeSessionAction(id));
-  };
 
   return (
     <div className="buttons mt-3">
@@ -69,21 +61,9 @@ function Buttons({ task, work, sessionAction, session, agent, computer, write }:
           {t("Resume {0}", [name])}
         </Button>
       )}
-      {live && inTerminal && !elsewhere && (
-        <Button
-          disabled={busy}
-          title={t("When its terminal is gone: the conversation goes on in a new one")}
-          onClick={reopen}
-        >
-          <Icon name="terminal" size={14} />
-          {t("Reopen in terminal")}
-        </Button>
-      )}
+      {live && inTerminal && !elsewhere && <ReopenButton session={session} run={run} disabled={busy} />}
       {surface === "desktop" && !failed && !elsewhere && (
-        <Button disabled={busy} onClick={() => run(() => resumeSessionOrAsk(session))}>
-          <Icon name="appWindow" size={14} />
-          {session.agent === "claude" ? t("Open the Claude app") : t("Open the Codex app")}
-        </Button>
+        <OpenAppButton session={session} run={run} disabled={busy} />
       )}
       {surface === "cloud" && session.url && (
         <a className="btn" href={session.url} target="_blank" rel="noreferrer">
@@ -91,18 +71,7 @@ function Buttons({ task, work, sessionAction, session, agent, computer, write }:
           {t("Open in the cloud")}
         </a>
       )}
-      {questions.length > 0 && (
-        <Button onClick={() => write(questions)}>
-          <Icon name="help" size={14} />
-          {questions.length === 1 ? t("Answer its question") : t("Answer its questions")}
-        </Button>
-      )}
-      {changesOk && (
-        <Button onClick={() => write([])}>
-          <Icon name="pen" size={14} />
-          {t("Request changes")}
-        </Button>
-      )}
+      {changesOk && <ReplyButtons questions={reportOf(session, reports)?.questions ?? []} write={write} />}
       {live && !inTerminal && (
         <Button onClick={() => mark(() => actions.finishSessionAction(id))}>
           <Icon name="check" size={14} />
@@ -117,7 +86,7 @@ function Buttons({ task, work, sessionAction, session, agent, computer, write }:
           {t("Mark done")}
         </Button>
       )}
-      {live && <Button onClick={close}>{t("Close session")}</Button>}
+      {live && <CloseButton session={session} run={mark} />}
     </div>
   );
 }

@@ -1,12 +1,13 @@
 import Link from "next/link";
 import type { SessionItem } from "../../../server/app/data/sessions.ts";
 import { APP_LABEL, CLOUD_LABEL } from "../../../server/domain/agents.ts";
-import { isLiveSession, REOPEN_CONFIRM } from "../../../server/domain/sessions.ts";
+import { isLiveSession } from "../../../server/domain/sessions.ts";
 import type { Agent } from "../../../server/domain/types.ts";
 import { actions } from "../../actions.ts";
 import { useExecution } from "../../sessions/execution.tsx";
 import { useReply } from "../../sessions/reply.tsx";
 import { RequestStatus } from "../../sessions/request-chip.tsx";
+import { CloseButton, OpenAppButton, ReopenButton, ReplyButtons } from "../../sessions/session-buttons.tsx";
 import { resumeSessionOrAsk, startSessionOrAsk } from "../../sessions/start.ts";
 import { useAction } from "../../shell/action.ts";
 import { Icon } from "../../shell/icons.tsx";
@@ -59,13 +60,7 @@ function Buttons({ item, questions, action: { run, pending }, write }: ButtonsPr
   const claudeApp = APP_LABEL.claude;
 
   const resume = () => run(() => resumeSessionOrAsk(item));
-  const reopen = () => confirm(t(REOPEN_CONFIRM)) && run(() => actions.reopenSessionAction(id));
-  const close = () => {
-    const question = inTerminal
-      ? t("Close this session in Tavrenly? The terminal stays open.")
-      : t("Close this session in Tavrenly? It keeps running where it is.");
-    if (confirm(question)) run(() => actions.closeSessionAction(id));
-  };
+  const button = { session: item, run, disabled: pending };
 
   return (
     <div className="buttons">
@@ -75,16 +70,7 @@ function Buttons({ item, questions, action: { run, pending }, write }: ButtonsPr
           {elsewhere ? t("Resume on {0}", [computer]) : t("Resume in terminal")}
         </Button>
       )}
-      {inTerminal && live && desktop && !elsewhere && (
-        <Button
-          disabled={pending}
-          title={t("When its terminal is gone: the conversation goes on in a new one")}
-          onClick={reopen}
-        >
-          <Icon name="terminal" size={14} />
-          {t("Reopen in terminal")}
-        </Button>
-      )}
+      {inTerminal && live && desktop && !elsewhere && <ReopenButton {...button} />}
       {inTerminal && agent === "claude" && item.cliSessionId && !failed && (
         <Button
           disabled={pending}
@@ -97,12 +83,7 @@ function Buttons({ item, questions, action: { run, pending }, write }: ButtonsPr
             : t("Continue in {0}", [t(claudeApp)])}
         </Button>
       )}
-      {surface === "desktop" && !failed && !elsewhere && (
-        <Button disabled={pending} onClick={resume}>
-          <Icon name="appWindow" size={14} />
-          {agent === "claude" ? t("Open the Claude app") : t("Open the Codex app")}
-        </Button>
-      )}
+      {surface === "desktop" && !failed && !elsewhere && <OpenAppButton {...button} />}
       {surface === "cloud" && url && (
         <a className="btn" href={url} target="_blank" rel="noreferrer">
           <Icon name="cloud" size={14} />
@@ -129,23 +110,8 @@ function Buttons({ item, questions, action: { run, pending }, write }: ButtonsPr
           {t("Mark finished")}
         </Button>
       )}
-      {canRequestChanges && questions.length > 0 && (
-        <Button disabled={pending} onClick={() => write(questions)}>
-          <Icon name="help" size={14} />
-          {questions.length === 1 ? t("Answer its question") : t("Answer its questions")}
-        </Button>
-      )}
-      {canRequestChanges && (
-        <Button disabled={pending} onClick={() => write([])}>
-          <Icon name="pen" size={14} />
-          {t("Request changes")}
-        </Button>
-      )}
-      {live && (
-        <Button disabled={pending} onClick={close}>
-          {t("Close session")}
-        </Button>
-      )}
+      {canRequestChanges && <ReplyButtons questions={questions} write={write} disabled={pending} />}
+      {live && <CloseButton {...button} />}
       {status === "finished" && (
         <Button
           variant="primary"
