@@ -1,5 +1,6 @@
 import { useRef, useState } from "react";
 import { useShellEvent } from "../shell/events.ts";
+import { isWriting, useEscape } from "../shell/layers.ts";
 import { useIsNarrow } from "../shell/narrow.ts";
 
 /**
@@ -19,8 +20,17 @@ export function useAreaPanel(areaId: string | undefined, isTaskOpen: boolean, cl
     closeTask();
   });
 
+  const isShown = isOpen && !isTaskOpen;
+  function close() {
+    choose(false);
+    button.current?.focus();
+  }
+  useEscape(({ target }) => {
+    if (isNarrow && isShown && !isWriting(target)) close();
+  });
+
   return {
-    isShown: isOpen && !isTaskOpen,
+    isShown,
     /** The server doesn't know how wide the window is. */
     className: chosen === null ? "max-md:hidden" : undefined,
     button,
@@ -28,9 +38,6 @@ export function useAreaPanel(areaId: string | undefined, isTaskOpen: boolean, cl
       choose(isTaskOpen || !isOpen);
       if (isTaskOpen) closeTask();
     },
-    close() {
-      choose(false);
-      button.current?.focus();
-    },
+    close,
   };
 }
