@@ -30,7 +30,7 @@ export function DetailActions({ item, questions, agentFor }: ActionsProps) {
   const { next } = item;
   const { form, write } = useReply(item, action.run, action.pending);
   return (
-    <footer className="panel-foot max-h-3/5 overflow-y-auto">
+    <footer className="panel-foot max-h-3/5 overflow-y-auto not-has-[:not(:empty)]:hidden">
       {form ?? <Buttons item={item} questions={questions} action={action} write={write} />}
       <RequestStatus
         match={({ targetSessionId }) => targetSessionId === item.id}
