@@ -1,15 +1,24 @@
+import type { importance, NoteMeta } from "../../server/domain/note-workspace.ts";
 import type {
   DisplayInfo,
   Language,
   NoteRegion,
   NoteSettings,
   NoteWorkspace,
+  Priority,
   Theme,
 } from "../../server/domain/types.ts";
 
-type Answer = { ok: boolean; error?: string; message?: string };
-type NotesState = { count: number; visible: boolean };
-type Laid = Answer & { workspace?: NoteWorkspace };
+export type Answer = { ok: boolean; error?: string; message?: string };
+export type NotesState = { count: number; visible: boolean };
+export type NoteStyle = { size: NoteSettings["size"]; emphasis: ReturnType<typeof importance> };
+export type NoteTheme = { theme: Theme; duration: 0 | 240 };
+export type DisplayRequest = DisplayInfo & { requestId: string; count: number };
+
+/** What decides where a note stands among the others. */
+export type NoteReport = Omit<NoteMeta, "priority"> & { priority: Priority; reducedMotion: boolean };
+
+export type Laid = Answer & { workspace?: NoteWorkspace };
 
 /** Gives back what ends it. */
 type Listen<Value> = (listener: (value: Value) => void) => () => void;
@@ -42,7 +51,7 @@ export type DesktopBridge = {
   taskNoteLayout(): Promise<Laid | null>;
   setTaskNoteLayout(change: NoteLayoutChange): Promise<Laid | null>;
   /** The desktop asks for a screen, or takes the question back with null. */
-  onTaskNoteDisplayRequest: Listen<(DisplayInfo & { requestId: string; count: number }) | null>;
+  onTaskNoteDisplayRequest: Listen<DisplayRequest | null>;
   chooseTaskNoteDisplay(
     requestId: string,
     answer: { displayId: string; remember: boolean } | null,
@@ -51,9 +60,9 @@ export type DesktopBridge = {
   /** For the page in a task note. */
   closeTaskNote(): Promise<boolean>;
   showFloatingTask(href: string): Promise<boolean>;
-  reportTaskNote(data: object): void;
-  onTaskNoteStyle: Listen<{ size: NoteSettings["size"]; emphasis: "strong" | "normal" | "quiet" }>;
-  onTaskNoteTheme: Listen<{ theme: Theme; duration: 0 | 240 }>;
+  reportTaskNote(report: NoteReport): void;
+  onTaskNoteStyle: Listen<NoteStyle>;
+  onTaskNoteTheme: Listen<NoteTheme>;
   onTaskNoteVersion: Listen<string>;
 };
 
