@@ -131,6 +131,17 @@ describe("an image", () => {
     expect(attachmentFile(image.id)).toEqual({ file: `${image.id}.png`, mime: "image/png", here: true });
   });
 
+  test("stays in its place among those of the same second", () => {
+    const sessionId = session();
+    const captions = ["before", "after", "1", "2", "3"];
+    for (const caption of captions) addAttachment(savedImage(), { taskId, sessionId, caption });
+    expect(
+      pendingImages([sessionId])
+        .get(sessionId)
+        ?.map(({ caption }) => caption),
+    ).toEqual(captions);
+  });
+
   test("leaves no file behind when it can't be recorded", () => {
     const image = savedImage();
     expect(() => addAttachment(image, { taskId: 0 })).toThrow("FOREIGN KEY");

@@ -177,11 +177,12 @@ function tasksByKey(keys: string[]): Map<string, NamedTask> {
   return new Map(tasks.map((task) => [task.key, task]));
 }
 
+/** Ids are random: images of one second, such as "before" and "after", keep the order in which they came. */
 function readImages(conditions: string, ...values: Value[]): Attachment[] {
   return db().all<Attachment>(
     `SELECT id, task_id AS taskId, session_id AS sessionId, report_id AS reportId, mime, bytes, width, height,
       caption, created_at AS createdAt
-    FROM attachments ${conditions} ORDER BY created_at, id`,
+    FROM attachments ${conditions} ORDER BY created_at, rowid`,
     ...values,
   );
 }
