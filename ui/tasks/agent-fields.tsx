@@ -16,7 +16,6 @@ import { useAction } from "../shell/action.ts";
 import { Choice, FieldRow } from "../shell/fields.tsx";
 import { Icon, SurfaceIcon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
-import { hasPage } from "../shell/pages.ts";
 import { cx } from "../shell/ui.tsx";
 import type { PartProps } from "./part-props.ts";
 import { surfacePhrase } from "./session-words.ts";
@@ -207,8 +206,8 @@ function TaskFolder({ task, project, area }: FolderProps) {
 
 function SessionLink({ session: { id, agent, status, surface } }: { session: Session }) {
   const t = useTranslation();
-  const value = (
-    <>
+  return (
+    <Link className="value" href={`/sessions?s=${id}`} prefetch={false}>
       <span className="icon">
         <DoerIcon doer={agent} />
       </span>
@@ -216,12 +215,6 @@ function SessionLink({ session: { id, agent, status, surface } }: { session: Ses
       <span className="aside">
         {t(status)} {surfacePhrase(agent, surface, t)}
       </span>
-    </>
-  );
-  if (!hasPage("/sessions")) return <span className="value">{value}</span>;
-  return (
-    <Link className="value" href={`/sessions?s=${id}`} prefetch={false}>
-      {value}
     </Link>
   );
 }
