@@ -195,7 +195,7 @@ function newFolder(device: Partial<DeviceConfig> = {}): string {
   const folder = mkdtempSync(join(tmpdir(), "tavrenly-"));
   folders.add(folder);
   for (const name of ["data", "home", "stand-ins", "tmp"]) mkdirSync(join(folder, name));
-  const config = { withoutAccount: true, ownerToken: newOwnerToken(), ...device };
+  const config = { withoutAccount: true, importOffered: true, ownerToken: newOwnerToken(), ...device };
   writeFileSync(join(folder, "data/device.json"), JSON.stringify(config));
   return folder;
 }

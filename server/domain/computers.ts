@@ -1,15 +1,32 @@
 import { oneLine } from "./text.ts";
 import type { Device } from "./types.ts";
 
-/** The programs that agents' terminals can open in. */
-export const TERMINALS: Readonly<Record<string, string>> = /* not translated */ {
-  wt: "Windows Terminal",
-  cmd: "Command Prompt",
+type Terminal = { value: string; label: string };
+
+/** The programs that agents' terminals can open in, by the name that Node has for the system. */
+const TERMINALS: Readonly<Record<string, readonly Terminal[]>> = /* not translated */ {
+  win32: [
+    { value: "wt", label: "Windows Terminal" },
+    { value: "cmd", label: "Command Prompt" },
+  ],
+  darwin: [
+    { value: "terminal", label: "Terminal" },
+    { value: "iterm", label: "iTerm" },
+  ],
 };
 
+/** What there is to choose from on a system. */
+export const terminalsOn = (platform: string): readonly Terminal[] =>
+  Object.hasOwn(TERMINALS, platform) ? TERMINALS[platform]! : [];
+
+export const isTerminal = (setting: unknown): setting is string =>
+  Object.values(TERMINALS).some((all) => all.some(({ value }) => value === setting));
+
 /** Any other setting opens the first. */
-export const terminalName = (setting: string): string =>
-  (Object.hasOwn(TERMINALS, setting) && TERMINALS[setting]) || TERMINALS.wt!;
+export function terminalName(setting: string): string {
+  const terminals = terminalsOn("win32");
+  return (terminals.find(({ value }) => value === setting) ?? terminals[0]!).label;
+}
 
 const ONLINE_MS = 120_000;
 

@@ -9,6 +9,7 @@ import {
 } from "../device/config.ts";
 import { processWide } from "../device/process-wide.ts";
 import { randomId } from "../device/random-id.ts";
+import { isTerminal } from "../domain/computers.ts";
 import { nowStamp } from "../domain/dates.ts";
 import { readJson } from "../domain/json.ts";
 import { EARLIER_PALETTE } from "../domain/palette.ts";
@@ -34,8 +35,6 @@ const ADDED_COLUMNS = {
   reports: ["changes TEXT", "changes_at TEXT", "diff TEXT"],
   events: ["done_on TEXT NOT NULL DEFAULT '[]'"],
 };
-
-const TERMINALS = ["wt", "cmd", "terminal", "iterm"];
 
 type Step = "seeded" | "stronger-colors" | "adopted";
 
@@ -93,7 +92,7 @@ function moveToDevice(connection: Connection): void {
     const codexCommand = old.get("codexCommand");
     const ownerToken = old.get("mcpToken");
     updateDevice({
-      ...(typeof terminal === "string" && TERMINALS.includes(terminal) && { terminal }),
+      ...(isTerminal(terminal) && { terminal }),
       ...(isCommand(claudeCommand) && { claudeCommand }),
       ...(isCommand(codexCommand) && { codexCommand }),
       ...(old.get("importOffered") === true && { importOffered: true }),

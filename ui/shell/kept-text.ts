@@ -117,10 +117,9 @@ export function useDraft(
       const sent = { text, replaces: stored };
       keep(name, sent);
       show(text);
-      const answer = await orElse(saving, () => {
-        giveBack(name, text, stored);
-        failed.set(name, leave);
-      });
+      // What was refused would be refused again.
+      saving.catch(() => failed.set(name, leave));
+      const answer = await orElse(saving, () => giveBack(name, text, stored));
       if (unsaved.get(name) === sent) keep(name, null);
       return answer;
     });

@@ -1,9 +1,13 @@
 import { mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { deviceConfig } from "../../device/config.ts";
+import { createTranslator } from "../../domain/translate.ts";
 import { store } from "../../store/facade.ts";
 import { freshStart } from "../../store/fresh-start.testing.ts";
-import { linkFoundFolderAction, setAreaFolderAction } from "./folders.ts";
+import { importProjectsAction, linkFoundFolderAction, setAreaFolderAction } from "./folders.ts";
+
+vi.mock("../translation.ts", () => ({ getTranslation: async () => createTranslator("en") }));
 
 test("an area gets a workspace and a project a folder, unless no agent could work there", async () => {
   const folder = join(freshStart(), "shop");
@@ -28,4 +32,38 @@ test("an area gets a workspace and a project a folder, unless no agent could wor
     message: `Shop works in ${folder} on this computer`,
   });
   expect(await store.getProject("shop")).toMatchObject({ folder });
+});
+
+test("an import says what it added and linked, and what it had to leave", async () => {
+  const base = freshStart();
+  const at = (name: string) => join(base, name);
+  for (const name of ["acme", "acme/api", "acme/web", "shop", "notes", "lab"]) mkdirSync(at(name));
+  await store.createProject({ name: "Shop", areaId: "work" });
+
+  const inAcme = (name: string) => ({ folder: at(`acme/${name}`), name, area: at("acme") });
+  const shop = { folder: at("shop"), name: "shop", projectId: "shop" };
+  const gone = { folder: at("gone"), name: "Gone" };
+  const acme = { folder: at("acme"), name: "Acme" };
+  expect(
+    await importProjectsAction([inAcme("api"), inAcme("web"), shop, gone], "work", [acme]),
+  ).toMatchObject({
+    message: "Added the area Acme, added 2 projects, linked Shop to its folder here. Skipped Gone.",
+  });
+  expect(await store.getProject("api")).toMatchObject({ areaId: "acme", folder: at("acme/api") });
+  expect(deviceConfig().importOffered).toBe(true);
+
+  // What lies in an area that can't be had goes to the chosen one, if there is one.
+  const lost = { folder: at("notes"), name: "Notes", area: at("gone") };
+  expect(await importProjectsAction([lost], "nowhere")).toEqual({
+    ok: false,
+    error: "Pick an area for the projects",
+  });
+  const lab = { folder: at("lab"), areaId: "work" };
+  expect(await importProjectsAction([lost], "personal", [lab])).toMatchObject({
+    message: "Added Notes, set the workspace of Work",
+  });
+  expect(await importProjectsAction([gone], "work")).toMatchObject({ error: "Couldn't add Gone" });
+  expect(await importProjectsAction([], "work")).toMatchObject({
+    error: "Pick a project or an area to add",
+  });
 });

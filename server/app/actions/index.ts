@@ -1,6 +1,7 @@
 import * as agents from "./agents.ts";
 import * as approvals from "./approvals.ts";
 import * as areas from "./areas.ts";
+import * as computers from "./computers.ts";
 import * as data from "./data.ts";
 import * as events from "./events.ts";
 import * as folders from "./folders.ts";
@@ -27,6 +28,7 @@ export const plannerActions = {
   ...settings,
   ...data,
   ...agents,
+  ...computers,
   ...folders,
   ...approvals,
   ...sessions,

@@ -1,6 +1,7 @@
 import type { Translator } from "../../domain/translate.ts";
 
-export type SettingsSectionId = "data" | "appearance" | "planning" | "preferences" | "mcp";
+export type SettingsSectionId =
+  "data" | "appearance" | "planning" | "preferences" | "computer" | "sessions" | "mcp";
 
 type SettingsEntry = { id: SettingsSectionId; label: string; hint: string };
 
@@ -31,7 +32,19 @@ export function settingsMenu(t: Translator): SettingsGroup[] {
     },
     {
       label: t("This computer"),
-      pages: [{ id: "mcp", label: t("MCP server"), hint: t("How Claude Code and Codex reach Tavrenly.") }],
+      pages: [
+        {
+          id: "computer",
+          label: t("General"),
+          hint: t("This computer's name, and what it does when asked from elsewhere."),
+        },
+        {
+          id: "sessions",
+          label: t("Sessions"),
+          hint: t("How agent sessions start on this computer."),
+        },
+        { id: "mcp", label: t("MCP server"), hint: t("How Claude Code and Codex reach Tavrenly.") },
+      ],
     },
   ];
 }

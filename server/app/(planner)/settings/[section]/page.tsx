@@ -2,13 +2,18 @@ import { redirect } from "next/navigation";
 import type { ReactNode } from "react";
 import { AppearanceSettings } from "../../../../../ui/settings/appearance.tsx";
 import { SettingsContent } from "../../../../../ui/settings/blocks.tsx";
+import { ComputerSettings } from "../../../../../ui/settings/computer.tsx";
 import { DataSettings } from "../../../../../ui/settings/data.tsx";
 import { McpSettings } from "../../../../../ui/settings/mcp.tsx";
 import { PlanningSettings } from "../../../../../ui/settings/planning.tsx";
 import { PreferencesSettings } from "../../../../../ui/settings/preferences.tsx";
+import { SessionSettings } from "../../../../../ui/settings/sessions.tsx";
+import { thisDevice } from "../../../../agents/this-device.ts";
 import { dataCopies, dataSummary } from "../../../../cloud/account-data.ts";
 import { mcpUrl } from "../../../../device/address.ts";
 import { deviceConfig } from "../../../../device/config.ts";
+import { encryptedAtRest } from "../../../../device/protected-files.ts";
+import type { AgentTools } from "../../../../domain/types.ts";
 import { store } from "../../../../store/facade.ts";
 import { type SettingsSectionId, settingsMenu } from "../../../data/settings-menu.ts";
 import { plannerGate } from "../../../gate.ts";
@@ -27,6 +32,22 @@ const VIEWS: Record<SettingsSectionId, () => ReactNode> = {
   appearance: () => <AppearanceSettings />,
   planning: async () => <PlanningSettings settings={await store.getSettings()} />,
   preferences: async () => <PreferencesSettings preferences={await store.listPreferences()} />,
+  async computer() {
+    const { checkedAt, agents } = await thisDevice();
+    const programs = ({ cli, app }: AgentTools) => ({ cli, app });
+    return (
+      <ComputerSettings
+        name={deviceConfig().name}
+        encrypted={encryptedAtRest()}
+        found={checkedAt ? { claude: programs(agents.claude), codex: programs(agents.codex) } : null}
+      />
+    );
+  },
+  sessions() {
+    const { terminal, claudeCommand, codexCommand, trustFolders } = deviceConfig();
+    const device = { terminal, claudeCommand, codexCommand, trustFolders };
+    return <SessionSettings device={device} platform={process.platform} />;
+  },
   mcp: () => <McpSettings mcp={{ url: mcpUrl(), token: deviceConfig().ownerToken }} />,
 };
 

@@ -1,0 +1,84 @@
+import { checkThisDevice } from "../../agents/tools.ts";
+import { computerAccessProblem, usesCloud } from "../../cloud/connection.ts";
+import { mcpUrl } from "../../device/address.ts";
+import { commandProblem, type DeviceConfig, deviceConfig, updateDevice } from "../../device/config.ts";
+import { MODE } from "../../device/mode.ts";
+import { cleanDeviceName, isTerminal } from "../../domain/computers.ts";
+import type { ActionResult, RemoteStart } from "../../domain/types.ts";
+import { store } from "../../store/facade.ts";
+import { errorText, refreshAndAnswer, refuse } from "./guard.ts";
+
+export type DeviceSettings = Pick<
+  DeviceConfig,
+  | "name"
+  | "terminal"
+  | "claudeCommand"
+  | "codexCommand"
+  | "remoteStart"
+  | "remoteCode"
+  | "trustFolders"
+  | "remoteAnswers"
+>;
+
+const REMOTE_STARTS: readonly unknown[] = ["off", "ask", "auto"] satisfies RemoteStart[];
+
+const textOf = (value: unknown) => (typeof value === "string" ? value : "");
+const flagOf = (value: unknown) => (typeof value === "boolean" ? value : undefined);
+
+/** Changes what is given of this computer's own settings. */
+export async function updateDeviceSettingsAction(given: Partial<DeviceSettings>): Promise<ActionResult> {
+  const access = await computerAccessProblem();
+  if (access) return refuse(access);
+  if (MODE !== "desktop") return refuse("These are set in the Tavrenly desktop app.");
+
+  const { terminal, remoteStart, remoteCode } = given;
+  const commands = { claudeCommand: given.claudeCommand, codexCommand: given.codexCommand };
+  for (const command of Object.values(commands)) {
+    const problem = command === undefined ? null : commandProblem(textOf(command));
+    if (problem) return refuse(problem);
+  }
+  if (terminal !== undefined && !isTerminal(terminal)) return refuse("Unknown terminal");
+  if (remoteStart !== undefined && !REMOTE_STARTS.includes(remoteStart)) return refuse("Unknown setting");
+  if (remoteCode !== undefined && typeof remoteCode !== "boolean") return refuse("Unknown setting");
+
+  const name = cleanDeviceName(textOf(given.name));
+  const patch: Partial<DeviceSettings> = {
+    name: name || undefined,
+    terminal,
+    claudeCommand: commands.claudeCommand?.trim(),
+    codexCommand: commands.codexCommand?.trim(),
+    remoteStart,
+    remoteCode,
+    trustFolders: flagOf(given.trustFolders),
+    remoteAnswers: flagOf(given.remoteAnswers),
+  };
+  const set = Object.entries(patch).filter(([, value]) => value !== undefined);
+  const config = updateDevice(Object.fromEntries(set));
+
+  if (config.deviceId && (name || remoteStart !== undefined || remoteCode !== undefined)) {
+    const row = { name: config.name, remoteStart: config.remoteStart, remoteCode: config.remoteCode };
+    // It holds here all the same.
+    await store.updateDeviceRow(config.deviceId, row).catch(() => {});
+  }
+  if (patch.claudeCommand || patch.codexCommand) checkThisDevice(mcpUrl()).catch(() => {});
+  return refreshAndAnswer({ ok: true, message: "Saved" });
+}
+
+/** Without an account this computer's id may be empty. */
+export async function renameDeviceAction(deviceId: string, name: string): Promise<ActionResult> {
+  const access = await computerAccessProblem();
+  if (access) return refuse(access);
+  const cleaned = cleanDeviceName(textOf(name));
+  if (!cleaned) return refuse("Give the computer a name");
+  const inCloud = await usesCloud();
+  const isHere = MODE === "desktop" && (deviceId ? deviceId === deviceConfig().deviceId : !inCloud);
+  if (inCloud) {
+    try {
+      await store.renameDevice(deviceId, cleaned);
+    } catch (failure) {
+      return refreshAndAnswer(refuse(errorText(failure)));
+    }
+  } else if (!isHere) return refuse("Without an account, Tavrenly knows only this computer.");
+  if (isHere) updateDevice({ name: cleaned });
+  return refreshAndAnswer({ ok: true, message: `Renamed to ${cleaned}` });
+}

@@ -1,0 +1,66 @@
+"use client";
+
+import { AGENT_LABEL, APP_LABEL } from "../../server/domain/agents.ts";
+import type { Translator } from "../../server/domain/translate.ts";
+import type { Agent, AgentTools } from "../../server/domain/types.ts";
+import { AgentIcon } from "../shell/icons.tsx";
+import { useTranslation } from "../shell/language.tsx";
+import { OpenComputersLink, SettingsRow, SettingsSection } from "./blocks.tsx";
+import { DeviceText } from "./device-fields.tsx";
+
+type Programs = Pick<AgentTools, "cli" | "app">;
+
+type ComputerProps = {
+  name: string;
+  /** Whether this computer's files are protected by a key from the system. */
+  encrypted: boolean;
+  /** The agents' programs here; null before the first look. */
+  found: Record<Agent, Programs> | null;
+};
+
+/** What this computer is called, and which agents it has. */
+export function ComputerSettings({ name, encrypted, found }: ComputerProps) {
+  const t = useTranslation();
+  return (
+    <>
+      <SettingsSection
+        note={
+          encrypted
+            ? t(
+                "What runs here is decided here. Agent commands, project and task folders and access tokens stay on this computer, encrypted with a key from the operating system's keychain.",
+              )
+            : t(
+                "What runs here is decided here. Agent commands, project and task folders and access tokens stay on this computer. This development server keeps them unencrypted in data/.",
+              )
+        }
+      >
+        <SettingsRow label={t("Name")}>
+          <DeviceText name="name" label={t("This computer's name")} stored={name} maxLength={80} />
+        </SettingsRow>
+      </SettingsSection>
+
+      <SettingsSection
+        title={t("Agents found here")}
+        action={<OpenComputersLink />}
+        note={t(
+          "What Tavrenly found here; it looks when it starts and every half hour. The Computers page has more: cloud and sign-in for each agent, and this computer's sessions.",
+        )}
+      >
+        {(["claude", "codex"] as const).map((agent) => (
+          <SettingsRow key={agent} label={t(AGENT_LABEL[agent])}>
+            <AgentIcon agent={agent} className={agent === "claude" ? "text-claude" : "text-codex"} />
+            <span>{found ? programsOf(agent, found[agent], t) : t("Looking…")}</span>
+          </SettingsRow>
+        ))}
+      </SettingsSection>
+    </>
+  );
+}
+
+function programsOf(agent: Agent, { cli, app }: Programs, t: Translator): string {
+  const programs = [
+    cli && `CLI ${cli.version}`,
+    app && [t(APP_LABEL[agent]), app.version].filter(Boolean).join(" "),
+  ];
+  return programs.filter(Boolean).join(" · ") || t("Not found");
+}

@@ -1,0 +1,51 @@
+import type { DeviceSettings } from "../../server/app/actions/computers.ts";
+import { actions } from "../actions.ts";
+import { useAction, useOptimisticList } from "../shell/action.ts";
+import { useDraft } from "../shell/kept-text.ts";
+import { isEnter } from "../shell/text-fields.tsx";
+
+type TextProps = {
+  name: "name" | "claudeCommand" | "codexCommand";
+  /** The accessible name. */
+  label: string;
+  stored: string;
+  maxLength?: number;
+};
+
+/** A text among this computer's settings, saved when its field is left. An emptied one gives way to the stored. */
+export function DeviceText({ name, label, stored, maxLength }: TextProps) {
+  const { run } = useAction();
+  const { text, write, leave } = useDraft(`this computer's ${name}`, stored, run, (typed) => {
+    const isNew = typed.trim() && typed.trim() !== stored;
+    return isNew ? actions.updateDeviceSettingsAction({ [name]: typed }) : undefined;
+  });
+  return (
+    <input
+      className="field max-w-90"
+      aria-label={label}
+      autoComplete="off"
+      spellCheck={false}
+      maxLength={maxLength}
+      value={text}
+      onChange={(event) => write(event.target.value)}
+      onBlur={leave}
+      onKeyDown={(event) => isEnter(event) && event.currentTarget.blur()}
+    />
+  );
+}
+
+type Value<Name extends keyof DeviceSettings> = DeviceSettings[Name];
+
+const chosen = <Setting,>(_: Setting[], setting: Setting) => [setting];
+
+/** One of this computer's settings, shown as chosen while it is being saved. */
+export function useDeviceSetting<Name extends keyof DeviceSettings>(name: Name, stored: Value<Name>) {
+  const { run } = useAction();
+  const [[value = stored], show] = useOptimisticList<Value<Name>, Value<Name>>([stored], chosen);
+  const choose = (next: Value<Name>) =>
+    run(() => {
+      show(next);
+      return actions.updateDeviceSettingsAction({ [name]: next });
+    });
+  return [value, choose] as const;
+}

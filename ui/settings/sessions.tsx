@@ -1,0 +1,49 @@
+"use client";
+
+import { terminalsOn } from "../../server/domain/computers.ts";
+import { useTranslation } from "../shell/language.tsx";
+import { Segmented, Switch } from "../shell/ui.tsx";
+import { SettingsNote, SettingsRow, SettingsSection } from "./blocks.tsx";
+import { DeviceText, useDeviceSetting } from "./device-fields.tsx";
+
+type SessionProps = {
+  device: { terminal: string; claudeCommand: string; codexCommand: string; trustFolders: boolean };
+  /** Node's name for this computer's system. */
+  platform: string;
+};
+
+/** How agents start on this computer. */
+export function SessionSettings({ device, platform }: SessionProps) {
+  const t = useTranslation();
+  const terminals = terminalsOn(platform);
+  const [terminal, setTerminal] = useDeviceSetting("terminal", device.terminal);
+  const [trust, setTrust] = useDeviceSetting("trustFolders", device.trustFolders);
+  return (
+    <SettingsSection title={t("Starting sessions")}>
+      {terminals[0] && (
+        <SettingsRow label={t("Terminal")}>
+          <Segmented
+            value={terminals.some(({ value }) => value === terminal) ? terminal : terminals[0].value}
+            options={terminals}
+            onChange={setTerminal}
+          />
+        </SettingsRow>
+      )}
+      <SettingsRow label={t("Claude command")}>
+        <DeviceText name="claudeCommand" label={t("Claude command")} stored={device.claudeCommand} />
+      </SettingsRow>
+      <SettingsRow label={t("Codex command")}>
+        <DeviceText name="codexCommand" label={t("Codex command")} stored={device.codexCommand} />
+      </SettingsRow>
+      <SettingsRow label={t("Trust session folders")}>
+        <span className="flex-1">{trust ? t("Answered for you") : t("You answer in the terminal")}</span>
+        <Switch on={trust} onChange={setTrust} label={t("Trust session folders")} />
+      </SettingsRow>
+      <SettingsNote>
+        {t(
+          "Claude Code and Codex ask whether you trust a folder the first time they start there. When this is on, Tavrenly says yes for the folder a session starts in, just before it starts, so the session doesn't wait for you. A yes also lets the agent use that folder's own settings, hooks and MCP servers.",
+        )}
+      </SettingsNote>
+    </SettingsSection>
+  );
+}
