@@ -9,7 +9,7 @@ export const displayIdSchema = z.string().regex(/^-?\d{1,20}$/);
 const place = z.int().min(-100_000).max(100_000);
 const side = z.int().min(1).max(32_768);
 
-const noteDisplaysSchema = z.object({
+export const noteDisplaysSchema = z.object({
   displays: z
     .array(
       z.object({

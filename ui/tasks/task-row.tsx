@@ -130,7 +130,7 @@ function RelatedProject({ task, ctx }: { task: Task; ctx: TaskContext }) {
 }
 
 /** A deadline in a word or two. */
-function DueChip({ due, done }: { due: string | null; done: boolean }) {
+export function DueChip({ due, done }: { due: string | null; done: boolean }) {
   const { language } = useTranslation();
   const info = dueInfo(due, new Date(), language);
   if (!info) return null;

@@ -5,6 +5,7 @@ import * as computers from "./computers.ts";
 import * as data from "./data.ts";
 import * as events from "./events.ts";
 import * as folders from "./folders.ts";
+import * as notes from "./notes.ts";
 import * as projects from "./projects.ts";
 import * as sessions from "./sessions.ts";
 import * as settings from "./settings.ts";
@@ -32,4 +33,5 @@ export const plannerActions = {
   ...folders,
   ...approvals,
   ...sessions,
+  ...notes,
 };

@@ -6,7 +6,7 @@ import { readIfThere } from "../../device/protected-files.ts";
 
 /** The cookie of the planner's own window and the header of the desktop process: both carry the window key. */
 export const UI_COOKIE = "tn_ui";
-const UI_HEADER = "x-tavrenly-ui";
+export const UI_HEADER = "x-tavrenly-ui";
 
 const SHORTEST_KEY = 32;
 
