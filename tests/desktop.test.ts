@@ -115,13 +115,6 @@ test("what waits for the user is told once and counted in the tray", async () =>
     );
   for (const title of ["One", "Two", "Three", "Four"]) await act("createTaskAction", { title });
 
-  does({ call: "finish_task", with: { summary: "All green", questions: ["Ship it?"] } });
-  for (const task of [1, 2]) expect(await act("startSessionAction", task, null)).toMatchObject({ ok: true });
-  await expect
-    .poll(async () => (await titlesOf(desktop)).sort())
-    .toEqual(["INB-1 is finished · 1 question for you", "INB-2 is finished · 1 question for you"]);
-  does({ call: "ask_user", with: { question: "Blue or red?" } });
-  await act("startSessionAction", 3, null);
   const settings = await page.evaluate(async () => (await fetch("/settings/mcp")).text());
   const agent = new Client({ name: "test", version: "1.0.0" });
   const authProvider = { token: async () => /tn_[\w-]{43}/.exec(settings)![0] };
@@ -129,15 +122,30 @@ test("what waits for the user is told once and counted in the tray", async () =>
     new StreamableHTTPClientTransport(new URL("http://127.0.0.1:4319/api/mcp"), { authProvider }),
   );
   await agent.callTool({ name: "start_session", arguments: { task: "INB-4", agent: "codex" } });
+  // From the first look at this plan on, a session that finishes is news.
+  await expect
+    .poll(async () => (await desktop.see()).notifications)
+    .toMatchObject([
+      { title: "Start INB-4 with Codex · Terminal?", body: expect.stringMatching(/^Four\nAsked by/) },
+    ]);
 
+  does({ call: "finish_task", with: { summary: "All green", questions: ["Ship it?"] } });
+  for (const task of [1, 2]) expect(await act("startSessionAction", task, null)).toMatchObject({ ok: true });
+  const finished = () =>
+    page.evaluate(async () => (await (await fetch("/api/state")).json()).waiting.length as number);
+  await expect.poll(finished).toBe(2);
+  does({ call: "ask_user", with: { question: "Blue or red?" } });
+  await act("startSessionAction", 3, null);
   await expect.poll(async () => (await desktop.see()).tray!.toolTip).toBe("Tavrenly · 4 waiting for you");
-  const { notifications } = await desktop.see();
-  expect(notifications.slice(2)).toMatchObject([
+  const told = (await desktop.see()).notifications.sort((a, b) => (a.title < b.title ? -1 : 1));
+  expect(told).toMatchObject([
+    { title: "INB-1 is finished · 1 question for you" },
+    { title: "INB-2 is finished · 1 question for you" },
     { title: "INB-3 has a question for you", body: "Three\nBlue or red?" },
-    { title: "Start INB-4 with Codex · Terminal?", body: expect.stringMatching(/^Four\nAsked by/) },
+    { title: "Start INB-4 with Codex · Terminal?" },
   ]);
   await desktop.press({ do: "close", window: 1 });
-  await desktop.press({ do: "click notification", id: notifications[2]!.id });
+  await desktop.press({ do: "click notification", id: told[2]!.id });
   await page.waitForURL("**/sessions?s=*");
   expect(await windowOf(desktop)).toMatchObject({ visible: true });
 });
@@ -218,7 +226,8 @@ test("a server that is slow, breaks or dies is told of, and the planner comes ba
   writeFileSync(join(server, "main.js"), SERVER);
 
   const desktop = await startDesktop({ app });
-  const log = () => readFileSync(join(desktop.folder, "Roaming/Ombrisk/logs/server.log"), "utf8");
+  const logFile = join(desktop.folder, "Roaming/Ombrisk/logs/server.log");
+  const log = () => readFileSync(logFile, "utf8");
   const starts = () => log().match(/starting Tavrenly/g)?.length;
   const dialogs = async () => (await desktop.see()).dialogs;
   const answer = async (button: string) =>
@@ -227,7 +236,9 @@ test("a server that is slow, breaks or dies is told of, and the planner comes ba
     await expect.poll(async () => (await windowOf(desktop)).url).toMatch(/^http:/);
   };
 
-  await expect.poll(dialogs, { timeout: 100_000 }).toMatchObject([
+  await expect.poll(() => existsSync(logFile) && starts()).toBe(1);
+  await desktop.press({ do: "let pass", seconds: 30 });
+  await expect.poll(dialogs).toMatchObject([
     {
       message: "Tavrenly could not start.",
       detail: expect.stringContaining("The server did not answer within 30 seconds."),

@@ -5,7 +5,7 @@ import type { Bounds, MenuItem } from "../shell.ts";
 import { app, readLoginItems } from "./app.ts";
 import { browser } from "./contents.ts";
 import { type Menu, shown } from "./surfaces.ts";
-import { changes, colorScheme, opened, screen, settings } from "./system.ts";
+import { changes, colorScheme, opened, passTime, screen, settings } from "./system.ts";
 import { type BrowserWindow, windows } from "./windows.ts";
 
 /** What a person can do: `curl -d '{"do":"choose","menu":"tray","item":"Open Tavrenly"}' -H content-type:application/json`. */
@@ -25,6 +25,8 @@ export type Press =
   | { do: "back" | "forward"; window: number }
   | { do: "set"; settings: Partial<typeof settings> }
   | { do: "start again"; argv: string[] }
+  /** The app takes so much time for over at once. Its timers keep theirs. */
+  | { do: "let pass"; seconds: number }
   | { do: "sign out" };
 
 export type Seen = Awaited<ReturnType<typeof look>>;
@@ -153,6 +155,9 @@ async function press(press: Press): Promise<void> {
       break;
     case "start again":
       app.emit("second-instance", {}, press.argv);
+      break;
+    case "let pass":
+      passTime(press.seconds);
       break;
     case "sign out":
       for (const window of [...windows]) window.emit("session-end");

@@ -16,6 +16,11 @@ export const settings = {
 /** Hears of "preferences" that pages follow. */
 export const changes = new EventEmitter().setMaxListeners(0);
 
+export function passTime(seconds: number): void {
+  const before = performance.now.bind(performance);
+  performance.now = () => before() + seconds * 1000;
+}
+
 function display(id: number, bounds: Bounds): Display {
   const taskbar = 40;
   const workArea = { ...bounds, height: bounds.height - taskbar };
