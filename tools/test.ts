@@ -36,8 +36,8 @@ async function checkNode(): Promise<string | null> {
   const isMissing = async (name: string) => {
     const question = [npm, "view", `${name}@${version}`, "version", "--fetch-retries=0"];
     const { output } = await runPackage(question, { quiet: true });
-    // Without a network nobody can tell.
-    return output.includes("E404");
+    // Without a network, or from a registry that has no such package at all, nobody can tell.
+    return output.includes("No match found for version");
   };
   const missing = await Promise.all(NODE_PACKAGES.map(isMissing));
   if (!missing.includes(true)) return null;
