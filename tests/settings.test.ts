@@ -46,27 +46,34 @@ test("starting over asks for a word, and its copy brings every task back with it
   expect(folders()).toEqual(bound);
 });
 
-test("an agent connects with exactly the copied configuration, until there is a new token", async () => {
+test("agents connect with exactly what Connect writes and the page copies, until there is a new token", async () => {
   const page = await app.open("/settings#connect");
   await page.waitForURL("/settings/mcp");
   await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  page.on("dialog", (dialog) => dialog.accept());
+  const connect = page.getByRole("button", { name: "Connect", exact: true });
+  await connect.first().click();
+  await toast(page, "Claude Code isn't installed, or `claude` isn't on your PATH.");
+  await connect.last().click();
+  await page.getByText("Uses this computer's Tavrenly").waitFor();
   await press(page, "Copy config");
   await toast(page, "Config copied");
-  const config = await page.evaluate(() => navigator.clipboard.readText());
+  const [, ...copied] = (await page.evaluate(() => navigator.clipboard.readText())).split("\n");
+  const config = readFileSync(join(app.folder, "home/.codex/config.toml"), "utf8");
+  expect(config.trim()).toBe(copied.join("\n"));
   const [, url, authorization] = /^url = "(.+)"\nhttp_headers = \{ Authorization = "(.+)" \}$/m.exec(config)!;
   expect(await page.innerText("main")).not.toContain(authorization);
 
-  const connect = () =>
+  const reach = () =>
     new Client({ name: "test", version: "1.0.0" }).connect(
       new StreamableHTTPClientTransport(new URL(url!), {
         requestInit: { headers: { authorization: authorization! } },
       }),
     );
-  await connect();
-  page.on("dialog", (dialog) => dialog.accept());
+  await reach();
   await press(page, "New token");
-  await toast(page, "New token made");
-  await expect(connect()).rejects.toThrow();
+  await page.getByText("Set up for another Tavrenly").waitFor();
+  await expect(reach()).rejects.toThrow();
 });
 
 test("work days are saved press by press, and an emptied time is not", async () => {

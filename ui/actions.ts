@@ -24,7 +24,7 @@ export const actions = new Proxy({} as Caller, {
 });
 
 /** They change nothing of the plan, and may take long. */
-const ASKS = /^(taskModels|findWork|checkDevice)/;
+const ASKS = /^(taskModels|findWork|checkDevice|connectAgent)/;
 
 /** An agent reads what was changed before it starts, here or on another computer. */
 const STARTS_AGENT = /^(start|resume|reopen|request)Session|^request(Resume|Changes)|^approveLaunch/;

@@ -1,5 +1,6 @@
 import { createInterface } from "node:readline";
 import { prepared, record } from "../record.ts";
+import { changeServers } from "./claude-mcp.ts";
 import { converse } from "./claude-session.ts";
 
 /** Claude Code as far as the planner talks with it. A test's `claude.json` changes what it answers. */
@@ -30,4 +31,9 @@ else if (first === "-p") {
     console.log(JSON.stringify({ type: "system", subtype: "hook_started" }));
     console.log(JSON.stringify({ type: "control_response", response }));
   }
-} else if (first !== "mcp") await converse(process.argv.slice(2));
+} else if (first === "mcp") {
+  if (answers.refuses) {
+    console.error(`\n${answers.refuses} ${process.argv.slice(3).join(" ")}`);
+    process.exitCode = 1;
+  } else changeServers(process.argv.slice(3));
+} else await converse(process.argv.slice(2));

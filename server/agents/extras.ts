@@ -5,8 +5,9 @@ import { recordOf } from "../domain/json.ts";
 
 import { strings } from "../domain/text.ts";
 import type { Agent, AgentExtras } from "../domain/types.ts";
+import { claudeConfig } from "./config-files.ts";
 import { claudeDir, claudeManagedSettings, codexConfigFile, codexDir, recordIn, textIn } from "./places.ts";
-import { claudeConfig, claudeFolderEntry } from "./trust.ts";
+import { claudeFolderEntry } from "./trust.ts";
 
 // What an agent brings to a session besides itself, read from its own files without running anything.
 

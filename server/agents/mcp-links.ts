@@ -3,8 +3,8 @@ import { deviceConfig } from "../device/config.ts";
 import { MCP_NAME, OLD_MCP_NAME } from "../domain/agents.ts";
 import { recordOf } from "../domain/json.ts";
 import type { Agent, McpLink } from "../domain/types.ts";
+import { claudeConfig } from "./config-files.ts";
 import { codexConfigFile, textIn } from "./places.ts";
-import { claudeConfig } from "./trust.ts";
 
 /** What Claude Code's configuration says of an MCP server; null when nothing. */
 export function claudeMcpEntry(name: string): Record<string, unknown> | null {

@@ -5,6 +5,7 @@ import { inside, keyOf, safeStat } from "../device/folders.ts";
 import { mainCheckout } from "../device/repository.ts";
 import { readJson, recordOf } from "../domain/json.ts";
 import type { Harness } from "../domain/types.ts";
+import { claudeConfig } from "./config-files.ts";
 import {
   claudeAppSessions,
   claudeTranscripts,
@@ -16,7 +17,6 @@ import {
   textIn,
 } from "./places.ts";
 import { filesBelow, startOf } from "./transcripts.ts";
-import { claudeConfig } from "./trust.ts";
 
 /** A sign that an agent worked in a folder: when (0 if unknown), and what its app calls the folder. */
 export type WorkTrace = { folder: string; source: Harness; at: number; name?: string };

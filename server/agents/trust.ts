@@ -1,31 +1,10 @@
-import { chmodSync, existsSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { repoRoot } from "../device/folders.ts";
-import { processWide } from "../device/process-wide.ts";
-import { replaceFile } from "../device/protected-files.ts";
 import { mainCheckout } from "../device/repository.ts";
 import { recordOf } from "../domain/json.ts";
-import { claudeConfigFile, codexConfigFile, textIn } from "./places.ts";
-
-type Config = Record<string, unknown>;
-
-const held = processWide("claude-config", () => ({ stamp: "", config: null as Config | null }));
-
-/** Claude Code's configuration, read again once it changes. Null when it can't be read. */
-export function claudeConfig(): Config | null {
-  const file = claudeConfigFile();
-  try {
-    const { mtimeMs, size } = statSync(file);
-    const stamp = `${file}:${mtimeMs}:${size}`;
-    if (stamp !== held.stamp) {
-      held.config = recordOf(JSON.parse(readFileSync(file, "utf8")));
-      held.stamp = stamp;
-    }
-    return held.config;
-  } catch {
-    return null;
-  }
-}
+import { type Config, claudeConfig, editConfig, realPath } from "./config-files.ts";
+import { claudeConfigFile, codexConfigFile } from "./places.ts";
 
 const sameCase = (path: string) => path.toLowerCase().normalize("NFC");
 const withSlashes = (path: string) => path.replaceAll("\\", "/");
@@ -71,7 +50,7 @@ function remembered(answer: (folder: string) => boolean): (folder: string) => bo
 /** Answers Claude Code's question about the folder ahead. False when there was nothing to write, or no way to. */
 export function trustForClaude(folder: string): boolean {
   if (!trustCheck()?.(folder)) return false;
-  return edit(claudeConfigFile(), (text) => {
+  return editConfig(claudeConfigFile(), (text) => {
     const config = configIn(text);
     if (!config) return null;
     const projects = { ...recordOf(config.projects) };
@@ -102,7 +81,7 @@ export function trustForCodex(folder: string): boolean {
   const root = repoRoot(folder);
   const place = root ? mainCheckout(root) : resolve(folder);
   const path = realPath(place) ?? place;
-  return edit(codexConfigFile(), (text) => {
+  return editConfig(codexConfigFile(), (text) => {
     const known = [...text.matchAll(FOLDER_KEY)].map(([, key]) => keyText(key!));
     const isKnown = known.some((key) => key !== null && resolve(key).toLowerCase() === path.toLowerCase());
     // One table may not be written in both of TOML's ways.
@@ -120,40 +99,4 @@ function keyText(key: string): string | null {
   } catch {
     return null;
   }
-}
-
-function realPath(path: string): string | null {
-  try {
-    return realpathSync(path);
-  } catch {
-    return null;
-  }
-}
-
-/**
- * Changes a file that belongs to an agent, which may write it at any time: then its version stays and the change
- * is made to that. False when the file can't be read, when `change` answers null or the agent was always faster.
- */
-function edit(file: string, change: (text: string) => string | null): boolean {
-  // The user may keep it elsewhere, with a link in its place.
-  const path = realPath(file);
-  if (!path) return false;
-  for (let attempt = 1; attempt <= 3; attempt++) {
-    const text = textIn(path);
-    const changed = text === null ? null : change(text);
-    if (changed === null) return false;
-    const unfinished = `${path}.tavrenly-${process.pid}-${Date.now()}`;
-    try {
-      writeFileSync(unfinished, changed, { mode: 0o600, flush: true });
-      chmodSync(unfinished, statSync(path).mode);
-      // The file's time wouldn't tell: two writes can fall into one tick of the system's clock.
-      if (textIn(path) === text) {
-        replaceFile(unfinished, path);
-        return true;
-      }
-    } finally {
-      rmSync(unfinished, { force: true });
-    }
-  }
-  return false;
 }

@@ -2,12 +2,13 @@
 
 import { type ReactNode, useState } from "react";
 import { AGENT_LABEL, MCP_NAME } from "../../server/domain/agents.ts";
-import type { Agent } from "../../server/domain/types.ts";
+import type { Agent, McpLink } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
 import { AgentIcon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { Button } from "../shell/ui.tsx";
+import { askToConnect } from "../views/computers/connect.ts";
 import { copyText, SettingsRow, SettingsSection } from "./blocks.tsx";
 
 /** By what they are about: everything that the MCP server offers. */
@@ -66,6 +67,8 @@ export const TOOL_GROUPS = [
 /** This computer's MCP server: its address, and the token that opens the whole plan. */
 type Mcp = { url: string; token: string };
 
+const INSTALL_SKILLS = "npm run skills";
+
 const HIDDEN = "•".repeat(16);
 
 /** Enough of the token to tell it from another one. */
@@ -79,8 +82,26 @@ const codexConfig = ({ url, token }: Mcp) => `# ~/.codex/config.toml
 url = "${url}"
 http_headers = { Authorization = "Bearer ${token}" }`;
 
-export function McpSettings({ mcp }: { mcp: Mcp }) {
+type SettingsProps = {
+  mcp: Mcp;
+  /** What each agent's own configuration holds. */
+  links: Record<Agent, McpLink>;
+};
+
+export function McpSettings({ mcp, links }: SettingsProps) {
   const t = useTranslation();
+  const { pending, run } = useAction();
+  const installing = t("Run {0} to install the Tavrenly skills for Claude Code and Codex.", ["\n"]);
+  const [beforeCommand, afterCommand] = installing.split("\n");
+  const setup = (agent: Agent) => ({
+    agent,
+    link: links[agent],
+    connect: (
+      <Button size="sm" disabled={pending} onClick={() => askToConnect(agent, mcp.url, run, t)}>
+        {t("Connect")}
+      </Button>
+    ),
+  });
   const [shown, setShown] = useState(false);
   return (
     <>
@@ -103,12 +124,14 @@ export function McpSettings({ mcp }: { mcp: Mcp }) {
         )}
       >
         <AgentSetup
-          agent="claude"
-          hint={t("The Claude app's Code sessions use it too.")}
+          {...setup("claude")}
+          hint={t(
+            "Connect adds Tavrenly to Claude Code for all your projects, with your token, without showing it. The Claude app's Code sessions use it too.",
+          )}
           copy={<CopyButton text={claudeCommand(mcp)} name={t("Commands")} label={t("Copy command")} />}
         />
         <AgentSetup
-          agent="codex"
+          {...setup("codex")}
           text={shown ? codexConfig(mcp) : codexConfig({ ...mcp, token: HIDDEN })}
           hint={t(
             "The Codex CLI and the Codex app share this file. Sessions started from Tavrenly don't need it: they get their own token.",
@@ -119,14 +142,19 @@ export function McpSettings({ mcp }: { mcp: Mcp }) {
 
       <SettingsSection
         title={t("Tools agents can use")}
-        note={[
-          t(
-            "Sessions started from Tavrenly may read, add and update tasks, and report on their own task; nothing else, whatever they're asked.",
-          ),
-          t(
-            "Starting a session or sending one back with changes over MCP, and a folder an agent asks for, wait for you to allow them here.",
-          ),
-        ].join(" ")}
+        note={
+          <>
+            {t(
+              "Sessions started from Tavrenly may read, add and update tasks, and report on their own task; nothing else, whatever they're asked.",
+            )}{" "}
+            {t(
+              "Starting a session or sending one back with changes over MCP, and a folder an agent asks for, wait for you to allow them here.",
+            )}{" "}
+            {beforeCommand}
+            <code className="key">{INSTALL_SKILLS}</code>
+            {afterCommand}
+          </>
+        }
       >
         {TOOL_GROUPS.map(({ label, tools }) => (
           <div key={label} className="flex gap-4 px-4 py-2.5">
@@ -176,15 +204,33 @@ function TokenRow({ token, shown, onShow }: TokenProps) {
   );
 }
 
-type SetupProps = { agent: Agent; text?: string; hint: string; copy: ReactNode };
+const LINKS: Record<McpLink, string> = {
+  connected: "Uses this computer's Tavrenly",
+  old: "Uses this computer's Tavrenly (old name)",
+  cloud: "Uses Tavrenly Cloud",
+  elsewhere: "Set up for another Tavrenly",
+  missing: "Not connected",
+};
+
+type SetupProps = {
+  agent: Agent;
+  link: McpLink;
+  text?: string;
+  hint: string;
+  connect: ReactNode;
+  copy: ReactNode;
+};
 
 /** How one agent is connected. */
-function AgentSetup({ agent, text, hint, copy }: SetupProps) {
+function AgentSetup({ agent, link, text, hint, connect, copy }: SetupProps) {
+  const t = useTranslation();
   return (
     <div className="grid gap-2 px-4 py-3">
-      <div className="flex items-center gap-2">
+      <div className="flex flex-wrap items-center gap-2">
         <AgentIcon agent={agent} className={agent === "claude" ? "text-claude" : "text-codex"} />
-        <span className="flex-1 font-medium text-fg">{AGENT_LABEL[agent]}</span>
+        <span className="font-medium text-fg">{AGENT_LABEL[agent]}</span>
+        <span className="min-w-0 flex-1 text-control text-mut">{t(LINKS[link])}</span>
+        {connect}
         {copy}
       </div>
       {text && <pre className="code my-0 wrap-anywhere">{text}</pre>}

@@ -1,3 +1,4 @@
+import { connectAgent } from "../../agents/connect.ts";
 import { thisDevice } from "../../agents/this-device.ts";
 import { checkThisDevice, refreshAgentModels } from "../../agents/tools.ts";
 import { mcpUrl } from "../../device/address.ts";
@@ -8,6 +9,17 @@ import { deviceOnline } from "../../domain/computers.ts";
 import type { ActionResult, Agent, AgentCatalog } from "../../domain/types.ts";
 import { store } from "../../store/facade.ts";
 import { refreshAndAnswer, refuse } from "./guard.ts";
+
+/** Lets the agent that the user starts without the planner reach it. */
+export async function connectAgentAction(agent: Agent): Promise<ActionResult> {
+  if (MODE !== "desktop") {
+    return refuse("Agents are connected from the Tavrenly desktop app, or with the commands shown here.");
+  }
+  if (agent !== "claude" && agent !== "codex") return refuse("Unknown agent");
+  const answer = await connectAgent(agent);
+  await checkThisDevice(mcpUrl());
+  return refreshAndAnswer(answer);
+}
 
 export async function rotateMcpTokenAction(): Promise<ActionResult> {
   if (MODE !== "desktop") return refuse("Agents connect to the Tavrenly desktop app.");

@@ -8,6 +8,7 @@ import { McpSettings } from "../../../../../ui/settings/mcp.tsx";
 import { PlanningSettings } from "../../../../../ui/settings/planning.tsx";
 import { PreferencesSettings } from "../../../../../ui/settings/preferences.tsx";
 import { SessionSettings } from "../../../../../ui/settings/sessions.tsx";
+import { mcpLinks } from "../../../../agents/mcp-links.ts";
 import { thisDevice } from "../../../../agents/this-device.ts";
 import { dataCopies, dataSummary } from "../../../../cloud/account-data.ts";
 import { mcpUrl } from "../../../../device/address.ts";
@@ -48,7 +49,12 @@ const VIEWS: Record<SettingsSectionId, () => ReactNode> = {
     const device = { terminal, claudeCommand, codexCommand, trustFolders };
     return <SessionSettings device={device} platform={process.platform} />;
   },
-  mcp: () => <McpSettings mcp={{ url: mcpUrl(), token: deviceConfig().ownerToken }} />,
+  mcp: () => (
+    <McpSettings
+      mcp={{ url: mcpUrl(), token: deviceConfig().ownerToken }}
+      links={mcpLinks(mcpUrl(), false)}
+    />
+  ),
 };
 
 export default async function SettingsSectionPage({ params }: { params: Promise<{ section: string }> }) {

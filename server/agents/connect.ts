@@ -1,0 +1,90 @@
+import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { dirname } from "node:path";
+import { mcpUrl } from "../device/address.ts";
+import { deviceConfig } from "../device/config.ts";
+import { holdsAny } from "../device/folders.ts";
+import { MCP_NAME, OLD_MCP_NAME } from "../domain/agents.ts";
+import type { ActionResult, Agent } from "../domain/types.ts";
+import { editConfig } from "./config-files.ts";
+import { codexConfigFile } from "./places.ts";
+import { execLine } from "./process.ts";
+
+/** Registers this computer's MCP server with the agent, for all that the user does with it. */
+export const connectAgent = (agent: Agent): Promise<ActionResult> | ActionResult =>
+  agent === "claude" ? connectClaudeCode() : connectCodex();
+
+const failed = (error: string): ActionResult => ({ ok: false, error });
+
+async function connectClaudeCode(): Promise<ActionResult> {
+  if (await claudeProblem("--version")) {
+    return failed("Claude Code isn't installed, or `claude` isn't on your PATH.");
+  }
+  // It adds none where there is one, and says so when there was none to remove.
+  for (const name of [MCP_NAME, OLD_MCP_NAME]) await claudeProblem("mcp", "remove", name, "--scope", "user");
+  const { ownerToken } = deviceConfig();
+  const server = [MCP_NAME, mcpUrl(), "--header", /* not translated */ `Authorization: Bearer ${ownerToken}`];
+  const problem = await claudeProblem("mcp", "add", "--transport", "http", "--scope", "user", ...server);
+  if (problem) return failed(`Claude Code didn't take it: ${problem.replaceAll(ownerToken, "…")}`);
+  const message = "Connected Claude Code for all your projects. New Claude Code sessions can use Tavrenly.";
+  return { ok: true, message };
+}
+
+const UNSAFE_IN_ARGUMENTS = ['"', "%", "^", "&", "|", "<", ">", "!"];
+
+/** Runs Claude Code's own tool. Null when that went well, else the first line of what it says about it. */
+async function claudeProblem(...args: string[]): Promise<string | null> {
+  if (args.some((argument) => holdsAny(argument, UNSAFE_IN_ARGUMENTS))) {
+    return "Refusing to pass that through cmd.exe.";
+  }
+  const line = ["claude", ...args.map((argument) => (/[\s:]/.test(argument) ? `"${argument}"` : argument))];
+  const { code, stdout, stderr } = await execLine(line.join(" "), { timeout: 30_000 });
+  if (code === 0) return null;
+  return /\S.*/.exec(`${stderr}\n${stdout}`)?.[0] ?? /* translated */ "it gave no reason.";
+}
+
+/** The CLI and the app share the file. */
+function connectCodex(): ActionResult {
+  const { ownerToken } = deviceConfig();
+  if (!/^[\w-]+$/.test(ownerToken)) {
+    return failed("Tavrenly's MCP token has characters Codex's config can't take. Make a new one first.");
+  }
+  const file = codexConfigFile();
+  const table = [
+    `[mcp_servers.${MCP_NAME}]`,
+    `url = "${mcpUrl()}"`,
+    `http_headers = { Authorization = "Bearer ${ownerToken}" }`,
+  ];
+  try {
+    mkdirSync(dirname(file), { recursive: true });
+    // Makes it where it is missing, and fails where it mustn't be changed or read.
+    writeFileSync(file, "", { flag: "a+", mode: 0o600 });
+    readFileSync(file);
+    const isChanged = editConfig(file, (text) => {
+      // One table may not be written in both of TOML's ways.
+      if (/^[ \t]*mcp_servers[ \t]*=/m.test(text.split(/^\[/m, 1)[0]!)) {
+        throw new Error("it has all its MCP servers in one line, where no other can be added.");
+      }
+      if (text) copyFileSync(file, `${file}.tavrenly-backup`);
+      return withTable(text, table);
+    });
+    if (!isChanged) throw new Error("Codex keeps changing it. Try again in a moment.");
+  } catch (failure) {
+    return failed(`Couldn't write ${file}: ${(failure as Error).message}`);
+  }
+  return { ok: true, message: "Connected Codex, its app included. New Codex sessions can use Tavrenly." };
+}
+
+/** Where a table begins, or the blank lines and comments right above it: they go with what they stand above. */
+const NEXT_TABLE = /(?<![^\n])(?=(?:[ \t]*(?:#.*)?\r?\n)*(?:\[|[ \t]*(?:#.*)?(?![\s\S])))/;
+const OURS = new RegExp(`^\\[mcp_servers\\.(["']?)(?:${MCP_NAME}|${OLD_MCP_NAME})\\1[.\\]]`);
+
+/** Codex's configuration with this table in place of every earlier one for the planner. */
+function withTable(text: string, table: string[]): string {
+  const lineBreak = text.includes("\r\n") ? "\r\n" : "\n";
+  const others = text
+    .split(NEXT_TABLE)
+    .filter((part) => !OURS.test(part))
+    .join("")
+    .trimEnd();
+  return [...(others && [others, ""]), ...table, ""].join(lineBreak);
+}
