@@ -59,12 +59,17 @@ export function planTimeBlocks(request: PlanRequest): Plan {
   const unplaced: Unplaced[] = [];
   /** The slots before this one are full. */
   let open = 0;
+  /** By the least minutes that a piece may have: the day from which on no slot has room for them any more. */
+  const fullFrom = new Map<number, string>();
 
   /**
    * Gives the minutes that found no room. A slot takes one piece of a task at most, so that a long task
    * spreads over the days and leaves room for others.
    */
   function place(task: Task, kind: TimeBlock["kind"], minutes: number, firstDay: string): number {
+    const least = Math.min(minutes, SHORTEST_PIECE);
+    const full = fullFrom.get(least);
+    if (full !== undefined && firstDay >= full) return minutes;
     let left = minutes;
     while (open < slots.length && slots[open]!.to - slots[open]!.from < SHORTEST_TASK) open++;
     for (let next = open; next < slots.length && left > 0; next++) {
@@ -84,12 +89,14 @@ export function planTimeBlocks(request: PlanRequest): Plan {
       slot.from += piece + GAP;
       left -= piece;
     }
+    if (left === minutes) fullFrom.set(least, firstDay);
     return left;
   }
 
   const finished = request.sessions.filter((session) => session.status === "finished");
   if (finished.length > 0) {
-    const byId = new Map(request.tasks.map((task) => [task.id, task]));
+    const reviewed = new Set(finished.map(({ taskId }) => taskId));
+    const byId = new Map(request.tasks.filter(({ id }) => reviewed.has(id)).map((task) => [task.id, task]));
     for (const session of finished) {
       const task = byId.get(session.taskId);
       if (task) place(task, "check", CHECK_MINUTES, today);

@@ -31,25 +31,10 @@ export function runSpan(run: Run, from: string, now: string): Span {
   return { s: dayPos(from, run.startedAt), e: dayPos(from, end) };
 }
 
-/** Where a task lies on an axis that begins in 1970, before it waits for others. */
-type OwnDays = { oldest: string | undefined; s: number; due: number | null };
-
-/** Records are replaced when they change. Most tasks are long done: their days are worked out once. */
-const knownDays = new WeakMap<Task, OwnDays>();
-
-function ownDays(task: Task, oldest: string | undefined): OwnDays {
-  const known = knownDays.get(task);
-  if (known && known.oldest === oldest) return known;
-  const { plannedDate, dueDate, createdAt } = task;
+/** The moment itself, or without a time the end of the day. */
+function dueOf(dueDate: string): number {
   const time = timeOf(dueDate);
-  const days = {
-    oldest,
-    s: dayNumber(plannedDate ?? oldest ?? createdAt),
-    // The moment itself, or without a time the end of the day.
-    due: dueDate && dayNumber(dueDate) + (time ? minutesOf(time) / 1440 : 1),
-  } as OwnDays;
-  knownDays.set(task, days);
-  return days;
+  return dayNumber(dueDate) + (time ? minutesOf(time) / 1440 : 1);
 }
 
 /** What isn't planned and has never run starts once the tasks are over that it waits for. */
@@ -69,8 +54,9 @@ export function taskSpans(
 
   const origin = dayNumber(from);
 
-  function startOf(task: Task, { s, oldest }: OwnDays): number {
-    const start = s - origin;
+  function startOf(task: Task): number {
+    const oldest = runs.get(task.id)?.[0]?.startedAt;
+    const start = dayNumber(task.plannedDate ?? oldest ?? task.createdAt) - origin;
     if (task.plannedDate || oldest || (task.status !== "todo" && task.status !== "backlog")) return start;
     const before = edgesTo.get(task.id);
     if (!before) return start;
@@ -89,9 +75,8 @@ export function taskSpans(
   function spanOf(task: Task): TaskSpan {
     const known = spans.get(task.id);
     if (known) return known;
-    const days = ownDays(task, runs.get(task.id)?.[0]?.startedAt);
-    const s = startOf(task, days);
-    const due = days.due === null ? null : days.due - origin;
+    const s = startOf(task);
+    const due = task.dueDate ? dueOf(task.dueDate) - origin : null;
     const e = due !== null && due > s ? due : s + Math.max(1, Math.ceil(task.estimateMin / 480));
     const span = { s, e, due };
     spans.set(task.id, span);

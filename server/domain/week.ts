@@ -41,6 +41,10 @@ export function weekPlan({ start, end, ...request }: WeekRequest): WeekPlan | nu
 
 /** What found no room and concerns the days up to `end`: a planned day counts before a due date. */
 export function leftOver({ unplaced }: Plan, tasks: readonly Task[], end: string): Unplaced[] {
-  const days = new Map(tasks.map(({ id, plannedDate, dueDate }) => [id, plannedDate ?? dueDate]));
-  return unplaced.filter(({ taskId }) => dateOnly(days.get(taskId) ?? "") <= end);
+  const left = new Set(unplaced.map(({ taskId }) => taskId));
+  const wanted = new Set<number>();
+  for (const { id, plannedDate, dueDate } of tasks) {
+    if (left.has(id) && dateOnly(plannedDate ?? dueDate ?? "") <= end) wanted.add(id);
+  }
+  return unplaced.filter(({ taskId }) => wanted.has(taskId));
 }
