@@ -10,6 +10,9 @@ export type Span = { s: number; e: number };
 /** It starts and, without a due time, ends with whole days. `due` may lie before it. */
 export type TaskSpan = Span & { due: number | null };
 
+/** By the task's id. To fill a Map of ten thousand takes longer than all that is worked out here. */
+export type Spans = readonly TaskSpan[];
+
 /** What the timeline draws of a session. */
 export type Run = Pick<
   Session,
@@ -44,8 +47,8 @@ export function taskSpans(
   edges: readonly TaskEdge[],
   from: string,
   ends: Ends = {},
-): Map<number, TaskSpan> {
-  const spans = new Map<number, TaskSpan>();
+): Spans {
+  const spans: TaskSpan[] = [];
   const awaited = new Set(edges.map(({ fromTaskId }) => fromTaskId));
   const byId = new Map(tasks.filter(({ id }) => awaited.has(id)).map((task) => [task.id, task]));
   const edgesTo = Map.groupBy(edges, ({ toTaskId }) => toTaskId);
@@ -73,13 +76,13 @@ export function taskSpans(
   }
 
   function spanOf(task: Task): TaskSpan {
-    const known = spans.get(task.id);
+    const known = spans[task.id];
     if (known) return known;
     const s = startOf(task);
     const due = task.dueDate ? dueOf(task.dueDate) - origin : null;
     const e = due !== null && due > s ? due : s + Math.max(1, Math.ceil(task.estimateMin / 480));
     const span = { s, e, due };
-    spans.set(task.id, span);
+    spans[task.id] = span;
     return span;
   }
 
@@ -116,13 +119,13 @@ export type ProjectSum = Span & {
 export function projectSums(
   tasks: readonly Task[],
   runs: Runs,
-  spans: ReadonlyMap<number, TaskSpan>,
+  spans: Spans,
   others: Iterable<readonly [string, ProjectSum]> = [],
 ): Map<string, ProjectSum> {
   const sums = new Map(others);
   for (const { id, projectId, status, plannedDate, dueDate } of tasks) {
     if (!projectId || status === "canceled") continue;
-    const { s, e } = spans.get(id)!;
+    const { s, e } = spans[id]!;
     const sum = sums.get(projectId) ?? { s, e, done: 0, total: 0, started: false, dated: false };
     sums.set(projectId, {
       s: Math.min(sum.s, s),

@@ -37,27 +37,23 @@ const isRecord = (value: unknown): value is Fields =>
 function tableOf(list: Fields[]): Table | null {
   const first = list[0]!;
   const names = Object.keys(first);
-  const differs = names.map(() => false);
-  const rows: unknown[][] = [];
+  const differs = new Set<string>();
   for (const record of list) {
     if (!isRecord(record)) return null;
-    const cells: unknown[] = [];
+    let place = 0;
     for (const name in record) {
-      const place = cells.length;
       const value = record[name];
-      if (name !== names[place] || value === undefined) return null;
-      if (value !== first[name]) differs[place] = true;
-      cells.push(value);
+      if (name !== names[place++] || value === undefined) return null;
+      if (value !== first[name]) differs.add(name);
     }
-    if (cells.length !== names.length) return null;
-    rows.push(cells);
+    if (place !== names.length) return null;
   }
-  const isColumn = (_: unknown, place: number) => differs[place];
-  const same = names.filter((_, place) => !differs[place]).map((name) => [name, first[name]]);
+  const columns = names.filter((name) => differs.has(name));
+  const same = names.filter((name) => !differs.has(name)).map((name) => [name, first[name]]);
   return {
-    "~": names.filter(isColumn),
+    "~": columns,
     same: Object.fromEntries(same),
-    rows: rows.map((cells) => cells.filter(isColumn)),
+    rows: list.map((record) => columns.map((name) => record[name])),
   };
 }
 

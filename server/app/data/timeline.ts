@@ -14,8 +14,8 @@ export type TimelineData = TimelineTasks & {
   now: string;
   zoom: Zoom;
   edges: TaskEdge[];
-  /** Of the tasks with a row. */
-  states: Record<number, TaskState>;
+  /** Of the tasks with a row, in their order. */
+  states: TaskState[];
   loads: DayLoads;
   dayMinutes: number;
   ctx: TaskContext;
@@ -50,7 +50,7 @@ export function timelineTasks(
   const shown: Task[] = [];
   const other: Task[] = [];
   for (const task of tasks) {
-    const isIn = isShown(task, spans.get(task.id)!, runs.get(task.id), from, now);
+    const isIn = isShown(task, spans[task.id]!, runs.get(task.id), from, now);
     (isIn ? shown : other).push(task);
   }
   const awaited = new Set(edges.map(({ fromTaskId }) => fromTaskId));
@@ -60,9 +60,7 @@ export function timelineTasks(
     named: other.find((task) => task.key === key) ?? null,
     others: {
       sums: [...projectSums(other, runs, spans)],
-      ends: Object.fromEntries(
-        other.filter(({ id }) => awaited.has(id)).map(({ id }) => [id, spans.get(id)!.e]),
-      ),
+      ends: Object.fromEntries(other.filter(({ id }) => awaited.has(id)).map(({ id }) => [id, spans[id]!.e])),
     },
   };
 }

@@ -52,5 +52,10 @@ export function setEventDone(eventId: number, day: string, done: boolean): void 
 }
 
 export function occurrences(fromDay: string, toDay: string): EventOccurrence[] {
-  return expandOccurrences(listEvents(), fromDay, toDay);
+  const events = db().all<EventRow>(
+    `${EVENTS} WHERE recurrence = 'weekly' OR substr(start_at, 1, 10) BETWEEN ? AND ? ORDER BY start_at, id`,
+    fromDay,
+    toDay,
+  );
+  return expandOccurrences(events.map(eventOf), fromDay, toDay);
 }

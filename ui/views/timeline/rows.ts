@@ -1,6 +1,6 @@
 import { dayDiff } from "../../../server/domain/dates.ts";
 import { projectColor } from "../../../server/domain/palette.ts";
-import type { ProjectSum, Run, Runs, Span, TaskSpan } from "../../../server/domain/spans.ts";
+import type { ProjectSum, Run, Runs, Span, Spans, TaskSpan } from "../../../server/domain/spans.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { Area, Project, Task } from "../../../server/domain/types.ts";
 import { areaColor, type Places } from "../task-look.ts";
@@ -38,7 +38,7 @@ type Content = Places & {
   /** Those with a row. */
   tasks: readonly Task[];
   sessions: Runs;
-  spans: ReadonlyMap<number, TaskSpan>;
+  spans: Spans;
   sums: ReadonlyMap<string, ProjectSum>;
 };
 
@@ -61,7 +61,7 @@ export function timelineRows(
     for (const task of shown) {
       const row = place("task", `t${task.id}`);
       const own = sessions.get(task.id) ?? [];
-      rows.push({ ...row, task, color, nested, span: spans.get(task.id)!, sessions: own });
+      rows.push({ ...row, task, color, nested, span: spans[task.id]!, sessions: own });
     }
   };
 
@@ -70,8 +70,7 @@ export function timelineRows(
   // What belongs to an area that is gone belongs to the inbox.
   const areaOf = ({ areaId }: Project | Task) => (areaId && areaIds.has(areaId) ? areaId : "");
   const isLoose = ({ projectId }: Task) => !projectId || !projectIds.has(projectId);
-  const byStart = (one: Task, other: Task) =>
-    spans.get(one.id)!.s - spans.get(other.id)!.s || one.id - other.id;
+  const byStart = (one: Task, other: Task) => spans[one.id]!.s - spans[other.id]!.s || one.id - other.id;
   const byOrder = (one: Task, other: Task) => one.sortOrder - other.sortOrder || byStart(one, other);
 
   const projectsOf = Map.groupBy(projects, areaOf);

@@ -35,7 +35,8 @@ const MARGIN = 200;
 export function Timeline({ data, initialKey }: TimelineProps) {
   const t = useTranslation();
   const page = usePacked(data);
-  const { from, others, named, states, loads, dayMinutes, ctx } = page;
+  const { from, others, named, loads, dayMinutes, ctx } = page;
+  const states = useMemo(() => new Map(page.tasks.map(({ id }, place) => [id, page.states[place]!])), [page]);
   const isNarrow = useIsNarrow();
   // After a refresh the page's time may be ahead of the clock, which ticks once a minute.
   const [, now] = [page.now, useNow(page.now)].sort() as [string, string];
@@ -162,7 +163,7 @@ export function Timeline({ data, initialKey }: TimelineProps) {
                       <TaskLine
                         key={row.id}
                         row={row}
-                        state={states[row.task.id]!}
+                        state={states.get(row.task.id)!}
                         scale={scale}
                         layers={layers}
                         isCut={isCut(row.span)}

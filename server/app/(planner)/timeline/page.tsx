@@ -45,7 +45,7 @@ export default async function TimelinePage({ searchParams }: Props) {
         now: toStamp(now),
         zoom: zoomOf(textOf(query.zoom), textOf(query.dw)),
         edges,
-        states,
+        states: shown.tasks.map(({ id }) => states[id]!),
         loads,
         dayMinutes: workdayMinutes(settings),
         ctx,
