@@ -1,5 +1,6 @@
 import { setLanguageCookie } from "./channels.ts";
 import { ORIGIN, PORT } from "./http.ts";
+import { reloadNotes } from "./notes/windows.ts";
 import { quit, startServer } from "./server-process.ts";
 import type { Desktop } from "./state.ts";
 import { desktopText } from "./texts.ts";
@@ -13,6 +14,7 @@ export async function boot(desktop: Desktop): Promise<void> {
     });
     await setCookies(desktop);
     desktop.serverReady = true;
+    reloadNotes(desktop);
     isOpening = true;
     await openPlanner(desktop);
   } catch (failure) {

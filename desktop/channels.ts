@@ -4,19 +4,13 @@ import { LANGUAGE_COOKIE } from "../server/domain/translate.ts";
 import type { Language, Theme } from "../server/domain/types.ts";
 import { isLanguage, isTheme } from "./choices.ts";
 import { ORIGIN } from "./http.ts";
-import { overlayFor, sameOrigin } from "./main-window.ts";
+import { isPlanner, overlayFor } from "./main-window.ts";
 import { updateAppMenu, updateTrayMenu } from "./menus.ts";
-import type { Message } from "./shell.ts";
+import { registerTaskNoteControls } from "./notes/controls.ts";
+import { recolourNotes } from "./notes/windows.ts";
 import { type Desktop, THEME_COLORS } from "./state.ts";
 import { desktopText } from "./texts.ts";
 import { readState, writeState } from "./window-state.ts";
-
-/** Whether the planner's own page speaks: not a frame in it, nor a page of another server. */
-function isPlanner({ window }: Desktop, { sender, senderFrame }: Message): boolean {
-  return (
-    sender === window?.webContents && senderFrame === sender.mainFrame && sameOrigin(senderFrame?.url ?? "")
-  );
-}
 
 /** Hears what the pages ask of the desktop through the bridge. */
 export function openChannels(desktop: Desktop): void {
@@ -30,6 +24,7 @@ export function openChannels(desktop: Desktop): void {
   ipcMain.handle("tavrenly:pick-folder", (event, near) =>
     isPlanner(desktop, event) ? pickFolder(desktop, near) : null,
   );
+  registerTaskNoteControls(desktop);
 }
 
 /** The server draws its pages in the language that this cookie names. */
@@ -59,6 +54,7 @@ function setTheme(desktop: Desktop, theme: Theme, followsSystem: boolean): void 
   desktop.theme = theme;
   shell.nativeTheme.themeSource = followsSystem ? "system" : theme;
   window?.setBackgroundColor(THEME_COLORS[theme].background);
+  recolourNotes(desktop);
   if (platform === "win32") window?.setTitleBarOverlay(overlayFor(theme));
   if (readState(files.windowState).theme !== theme) writeState(files.windowState, { theme });
 }

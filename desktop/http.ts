@@ -6,12 +6,12 @@ export const PORT = 4319;
 export const ORIGIN = `http://127.0.0.1:${PORT}`;
 
 /** What the server answers, or null: whoever asks tries again in a moment. */
-async function answerTo(path: string, headers?: Record<string, string>): Promise<unknown> {
+async function answerTo(path: string, request: RequestInit = {}, patience = 1500): Promise<unknown> {
   try {
     const response = await fetch(ORIGIN + path, {
-      headers,
+      ...request,
       redirect: "error",
-      signal: AbortSignal.timeout(1500),
+      signal: AbortSignal.timeout(patience),
     });
     return response.status === 200 ? (await response.json()) || null : null;
   } catch {
@@ -20,8 +20,21 @@ async function answerTo(path: string, headers?: Record<string, string>): Promise
 }
 
 /** Asks as the planner's own window. Before the server has proved itself, another program would get the key. */
-export const getJson = async ({ serverReady, windowKey }: Desktop, path: string): Promise<unknown> =>
-  serverReady ? answerTo(path, { "x-tavrenly-ui": windowKey }) : null;
+export const getJson = async (
+  { serverReady, windowKey }: Desktop,
+  path: string,
+  patience?: number,
+): Promise<unknown> =>
+  serverReady ? answerTo(path, { headers: { "x-tavrenly-ui": windowKey } }, patience) : null;
+
+export const postJson = async (
+  { serverReady, windowKey }: Desktop,
+  path: string,
+  body: object,
+): Promise<unknown> => {
+  const headers = { "x-tavrenly-ui": windowKey, "content-type": "application/json" };
+  return serverReady ? answerTo(path, { method: "POST", headers, body: JSON.stringify(body) }, 10_000) : null;
+};
 
 export const somebodyAnswers = async (): Promise<boolean> => (await answerTo("/api/health")) !== null;
 

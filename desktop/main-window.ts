@@ -2,9 +2,10 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { ORIGIN } from "./http.ts";
 import { loadingPage } from "./loading-page.ts";
+import { hideAll } from "./notes/windows.ts";
 import { showNotification } from "./notification.ts";
 import { stopServer } from "./server-process.ts";
-import type { Shell, ShellWindow, WindowOptions } from "./shell.ts";
+import type { Message, Shell, ShellWindow, WindowOptions } from "./shell.ts";
 import { APP_ID, type Desktop, THEME_COLORS } from "./state.ts";
 import { desktopText } from "./texts.ts";
 import { readState, visibleBounds, writeState } from "./window-state.ts";
@@ -59,6 +60,7 @@ export function createWindow(desktop: Desktop): ShellWindow {
     writeState(files.windowState, { bounds: window.getNormalBounds(), maximized });
     if (desktop.quitting) return;
     event.preventDefault();
+    hideAll(desktop, true);
     window.hide();
     giveTrayHint(desktop);
   });
@@ -160,8 +162,15 @@ export function goForward(window: ShellWindow | null): void {
   if (history?.canGoForward()) history.goForward();
 }
 
+/** Whether the planner's own page speaks: not a frame in it, nor a page of another server. */
+export function isPlanner({ window }: Desktop, { sender, senderFrame }: Message): boolean {
+  return (
+    sender === window?.webContents && senderFrame === sender.mainFrame && sameOrigin(senderFrame?.url ?? "")
+  );
+}
+
 /** An address that merely begins like the server's, as one of port 43190 does, is another one. */
-export const sameOrigin = (url: string) => URL.parse(url)?.origin === ORIGIN;
+const sameOrigin = (url: string) => URL.parse(url)?.origin === ORIGIN;
 
 const OPENS_OUTSIDE = ["http:", "https:", "mailto:"];
 

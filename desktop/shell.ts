@@ -168,6 +168,7 @@ export type ShellWindow = {
   on(event: "query-session-end" | "session-end", listener: () => void): unknown;
   on(event: "app-command", listener: (event: Cancellable, command: string) => void): unknown;
   on(event: "swipe", listener: (event: Cancellable, direction: string) => void): unknown;
+  off(event: "close", listener: () => void): unknown;
 };
 
 /** The page of a window. */
@@ -182,6 +183,7 @@ export type Contents = {
     clear(): void;
   };
   getURL(): string;
+  isDestroyed(): boolean;
   reload(): void;
   send(channel: string, ...values: unknown[]): void;
   setWindowOpenHandler(handler: (request: { url: string }) => { action: "deny" }): void;
@@ -189,7 +191,14 @@ export type Contents = {
     event: "will-navigate" | "will-redirect",
     listener: (event: Cancellable & { url: string }) => void,
   ): unknown;
+  on(event: "did-start-navigation", listener: (details: Navigation) => void): unknown;
+  on(event: "destroyed", listener: () => void): unknown;
+  off(event: "did-start-navigation", listener: (details: Navigation) => void): unknown;
+  off(event: "destroyed", listener: () => void): unknown;
 };
+
+/** An address that changes within a page tells of itself too. */
+type Navigation = { isMainFrame: boolean; isSameDocument: boolean };
 
 export type Frame = { readonly url: string };
 

@@ -6,6 +6,8 @@ import { boot } from "./boot.ts";
 import { openChannels } from "./channels.ts";
 import { createWindow, showWindow } from "./main-window.ts";
 import { createTray, updateAppMenu } from "./menus.ts";
+import { createTaskNotes } from "./notes/places.ts";
+import { followDisplays } from "./notes/windows.ts";
 import { sandboxApp } from "./sandbox-app.ts";
 import { quit, stopServer } from "./server-process.ts";
 import type { Shell } from "./shell.ts";
@@ -39,6 +41,7 @@ export function start(shell: Shell, platform: NodeJS.Platform, scripts: string):
     quitting: false,
     hidden: asks("--hidden"),
     notifications: new Set(),
+    notes: createTaskNotes(shell),
     language: language === "pl" ? "pl" : "en",
     theme: theme === "light" ? "light" : "dark",
   };
@@ -142,6 +145,7 @@ async function run(desktop: Desktop): Promise<void> {
   updateAppMenu(desktop);
   createTray(desktop);
   createWindow(desktop);
+  followDisplays(desktop);
   await boot(desktop);
   watchSessions(desktop);
 }

@@ -1,5 +1,6 @@
 import type { ChildProcess } from "node:child_process";
 import type { Language, Theme } from "../server/domain/types.ts";
+import type { TaskNotes } from "./notes/places.ts";
 import type { Shell, ShellNotification, ShellTray, ShellWindow } from "./shell.ts";
 
 /** By this id Windows knows which program a window, a shortcut and a notification belong to. */
@@ -29,6 +30,7 @@ export type Desktop = {
   hidden: boolean;
   /** Those in sight. The system would forget what a click on one does, were they not held here. */
   readonly notifications: Set<ShellNotification>;
+  readonly notes: TaskNotes;
   language: Language;
   theme: Theme;
 };

@@ -1,6 +1,8 @@
 import type { AppState } from "../server/domain/types.ts";
 import { getJson, ORIGIN } from "./http.ts";
 import { showWindow } from "./main-window.ts";
+import { createNotesExchange } from "./notes/exchange.ts";
+import { keepScope } from "./notes/windows.ts";
 import { approvalNotice, attentionNotice, finishedNotice } from "./notices.ts";
 import { showNotification } from "./notification.ts";
 import type { Desktop } from "./state.ts";
@@ -37,6 +39,7 @@ export function newsIn(state: Partial<AppState>, last: Seen | null): { news: New
 
 /** Tells the user, for as long as the app runs, when a session or somebody else needs them. */
 export function watchSessions(desktop: Desktop): void {
+  const syncTaskNotes = createNotesExchange(desktop);
   let seen: Seen | null = null;
   let isChecking = false;
 
@@ -46,6 +49,7 @@ export function watchSessions(desktop: Desktop): void {
     try {
       const state = (await getJson(desktop, "/api/state")) as Partial<AppState> | null;
       if (!state) return;
+      keepScope(desktop, state.floatingScope ?? null);
       const { news, seen: now } = newsIn(state, seen);
       // First: news that can't be shown would come again with every look.
       seen = now;
@@ -53,6 +57,7 @@ export function watchSessions(desktop: Desktop): void {
       const count = now.waiting.size + now.attention.size + now.approvals.size;
       const tip = desktopText("Tavrenly · {0} waiting for you", desktop.language, [count]);
       desktop.tray?.setToolTip(count > 0 ? tip : "Tavrenly");
+      await syncTaskNotes(now.scope);
     } catch (failure) {
       console.error("[Tavrenly] Desktop state refresh failed", failure);
     } finally {

@@ -12,6 +12,10 @@ export type WindowState = {
   trayHintShown?: boolean;
   language?: Language;
   theme?: Theme;
+  /** The display for the task notes of each account; "local" stands for the plan without one. */
+  taskNoteDisplays?: Record<string, unknown>;
+  /** How they look and where they stand, by account and display. */
+  taskNoteLayouts?: Record<string, unknown>;
 };
 
 /** A damaged file is as good as none. One that can't be read now fails, and must not be replaced. */

@@ -73,7 +73,7 @@ function writeJson(file: string, value: object): void {
 
 function sourcesDigest(): string {
   const digest = createHash("sha256").update(readOr("", serverStamp));
-  for (const path of globSync("desktop/*", { cwd: root }).sort()) {
+  for (const path of globSync("desktop/{*,notes/*}", { cwd: root }).sort()) {
     if (path.includes(".test.") || !path.includes(".")) continue;
     digest.update(path.split(sep).join("/")).update(readFileSync(join(root, path)));
   }

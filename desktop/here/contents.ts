@@ -102,6 +102,8 @@ export class WebContents extends EventEmitter implements Contents {
   #load: Load | null = null;
   #lastLoaded = "";
   #isVisible = true;
+  /** A page that is never throttled never hears that it is hidden. */
+  #isThrottled: boolean;
   #isReady = false;
   /** The address to which the page wanted to go and may not. */
   #refused: string | null = null;
@@ -130,11 +132,13 @@ export class WebContents extends EventEmitter implements Contents {
         return url();
       },
     };
+    this.#isThrottled = preferences.backgroundThrottling !== false;
     this.page = this.#start(preferences);
     changes.on("preferences", this.#followPreferences);
   }
 
   getURL = () => this.#url;
+  isDestroyed = () => this.#ended;
 
   async #start({ preload, additionalArguments = [] }: WindowOptions["webPreferences"]): Promise<Page> {
     const { browser: chromium, newPage } = await browser();
@@ -188,7 +192,12 @@ export class WebContents extends EventEmitter implements Contents {
       if (this.#load?.loaderId && this.#load.loaderId !== frame.loaderId) this.#replaceLoad();
       this.#readHistory(session);
     });
+    session.on("Page.frameStartedNavigating", ({ frameId, navigationType }) => {
+      const isSameDocument = /sameDocument/i.test(navigationType);
+      if (!isSameDocument) this.#tellNavigation(frameId === mainFrame, isSameDocument);
+    });
     session.on("Page.navigatedWithinDocument", ({ frameId, url }) => {
+      this.#tellNavigation(frameId === mainFrame, true);
       if (frameId !== mainFrame) return;
       this.#url = url;
       this.#readHistory(session);
@@ -199,6 +208,10 @@ export class WebContents extends EventEmitter implements Contents {
       if (this.#load?.loaderId === loaderId) this.#finishLoad();
       this.#tellReady();
     });
+  }
+
+  #tellNavigation(isMainFrame: boolean, isSameDocument: boolean): void {
+    this.emit("did-start-navigation", { isMainFrame, isSameDocument });
   }
 
   load(url: string): Promise<void> {
@@ -254,6 +267,7 @@ export class WebContents extends EventEmitter implements Contents {
   setVisible(isVisible: boolean): void {
     this.#isVisible = isVisible;
     if (this.#lastLoaded) this.#tellReady();
+    if (!isVisible && !this.#isThrottled) return;
     this.#do(async ({ windowId }) => {
       const { browser: chromium } = await browser();
       const windowState = isVisible ? "normal" : "minimized";
@@ -304,6 +318,7 @@ export class WebContents extends EventEmitter implements Contents {
     this.#ended = true;
     changes.off("preferences", this.#followPreferences);
     this.#replaceLoad();
+    this.emit("destroyed");
   }
 
   /** The shell's calls don't wait for the browser: they reach it in their order. */

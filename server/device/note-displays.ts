@@ -1,10 +1,11 @@
 /* not translated */
 import { z } from "zod";
+import { DISPLAY_ID } from "../domain/note-workspace.ts";
 import { printable } from "../domain/text.ts";
 import type { DisplayInfo } from "../domain/types.ts";
 import { processWide } from "./process-wide.ts";
 
-export const displayIdSchema = z.string().regex(/^-?\d{1,20}$/);
+export const displayIdSchema = z.string().regex(DISPLAY_ID);
 
 const place = z.int().min(-100_000).max(100_000);
 const side = z.int().min(1).max(32_768);

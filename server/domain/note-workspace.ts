@@ -82,6 +82,9 @@ export function layoutSettings(value: unknown): NoteSettings {
   };
 }
 
+/** A display's number as the shell of the desktop app gives it. */
+export const DISPLAY_ID = /^-?\d{1,20}$/;
+
 /** A task's own id may be given to another task once it is gone. */
 export const refOf = ({ id, createdAt }: { id: number; createdAt: string }) => `${id}:${createdAt}`;
 
@@ -98,11 +101,14 @@ export function validRegion(value: unknown): value is NoteRegion {
   );
 }
 
+/** As a fraction, 280 of 1366 pixels may be a hair less: that must not cost the last one. */
+const wholePixels = (length: number) => Math.floor(length + 1e-6);
+
 export const pixelRegion = (area: Rectangle, region: NoteRegion): Rectangle => ({
   x: area.x + Math.round(region.x * area.width),
   y: area.y + Math.round(region.y * area.height),
-  width: Math.floor(region.width * area.width),
-  height: Math.floor(region.height * area.height),
+  width: wholePixels(region.width * area.width),
+  height: wholePixels(region.height * area.height),
 });
 
 export const normalRegion = (area: Rectangle, { x, y, width, height }: Rectangle): NoteRegion => ({

@@ -1,0 +1,242 @@
+import { recordOf } from "../../server/domain/json.ts";
+import { noteMinimum } from "../../server/domain/note-layout.ts";
+import {
+  animationDelays,
+  importance,
+  layoutSettings,
+  type NoteMeta,
+  normalRegion,
+  pixelRegion,
+  refOf,
+  validRegion,
+  workspaceLayout,
+} from "../../server/domain/note-workspace.ts";
+import type { NoteRegion, NoteSettings } from "../../server/domain/types.ts";
+import type { NoteStyle } from "../../ui/shell/bridge.ts";
+import type { Bounds, Display, Shell, ShellWindow } from "../shell.ts";
+import type { Desktop } from "../state.ts";
+import { readState, writeState } from "../window-state.ts";
+import { createNoteMotion, type NoteMotion } from "./motion.ts";
+
+/** At most so many notes are open, and places remembered for a display. */
+export const MOST_NOTES = 200;
+
+/** A task on the screen, in a window of its own. */
+export type NoteWindow = {
+  readonly window: ShellWindow;
+  /** Its page speaks for the note only while it is there. */
+  readonly url: string;
+  /** The account, or "local" for the plan without one. */
+  readonly scope: string;
+  readonly id: number;
+  readonly createdAt: string;
+  hidden: boolean;
+  /** The page has drawn its first frame. */
+  ready: boolean;
+  /** It fades out to close, and has no place any more. */
+  closing: boolean;
+  displayId: string | null;
+  /** Where it should stand. */
+  targetBounds: Bounds | null;
+  meta: NoteMeta | null;
+  reducedMotion: boolean;
+  /** The user has it in hand. */
+  manualMove: boolean;
+  /** What last decided on its group and order. */
+  layoutSignature: string | null;
+  settling?: NodeJS.Timeout;
+  recolouring?: NodeJS.Timeout;
+};
+
+export type TaskNotes = {
+  /** By scope and task, in the order in which they were first opened. */
+  open: Map<string, NoteWindow>;
+  motion: NoteMotion;
+  /** What is remembered of each scope's displays, as it stands in the file. */
+  layouts: Map<string, Record<string, unknown>>;
+  arrangements: Map<string, { timer: NodeJS.Timeout; restore: boolean }>;
+};
+
+export const createTaskNotes = ({ systemPreferences }: Shell): TaskNotes => ({
+  open: new Map(),
+  motion: createNoteMotion({
+    enabled: () => !systemPreferences.getAnimationSettings().prefersReducedMotion,
+  }),
+  layouts: new Map(),
+  arrangements: new Map(),
+});
+
+export const displayWith = ({ shell }: Desktop, id: unknown): Display | undefined =>
+  shell.screen.getAllDisplays().find((display) => String(display.id) === id);
+
+/** A note whose display is unplugged belongs to the one that shows it meanwhile. */
+export function displayIdOf(desktop: Desktop, { displayId, targetBounds, window }: NoteWindow): string {
+  if (displayId && displayWith(desktop, displayId)) return displayId;
+  return String(desktop.shell.screen.getDisplayMatching(targetBounds ?? window.getBounds()).id);
+}
+
+export const notesOn = (desktop: Desktop, scope: string, displayId: string): NoteWindow[] =>
+  notesOf(desktop, scope).filter((note) => displayIdOf(desktop, note) === displayId);
+
+/** Those that stay. */
+export const notesOf = ({ notes }: Desktop, scope: string): NoteWindow[] =>
+  [...notes.open.values()].filter((note) => note.scope === scope && !note.closing);
+
+const placeKey = (scope: string, displayId: string) => `${scope}:${displayId}`;
+
+function storedLayout({ notes, files }: Desktop, scope: string, displayId: string): Record<string, unknown> {
+  const key = placeKey(scope, displayId);
+  const known = notes.layouts.get(key);
+  if (known) return known;
+  const layouts = recordOf(readState(files.windowState).taskNoteLayouts);
+  const layout = recordOf(recordOf(layouts?.[scope])?.[displayId]) ?? {};
+  notes.layouts.set(key, layout);
+  return layout;
+}
+
+export const settingsOf = (desktop: Desktop, scope: string, displayId: string): NoteSettings =>
+  layoutSettings(storedLayout(desktop, scope, displayId));
+
+export const storedPresets = (desktop: Desktop, scope: string, displayId: string): unknown =>
+  storedLayout(desktop, scope, displayId).presets;
+
+/** Keeps what else is stored for the display, and for all others. */
+export function saveLayout(
+  desktop: Desktop,
+  scope: string,
+  displayId: string,
+  changes: Partial<NoteSettings> & { positions?: Record<string, unknown>; presets?: object[] },
+): void {
+  const { notes, files } = desktop;
+  const settings = settingsOf(desktop, scope, displayId);
+  const layout = { ...storedLayout(desktop, scope, displayId), ...settings, ...changes };
+  notes.layouts.set(placeKey(scope, displayId), layout);
+  const layouts = recordOf(readState(files.windowState).taskNoteLayouts) ?? {};
+  writeState(files.windowState, {
+    taskNoteLayouts: { ...layouts, [scope]: { ...recordOf(layouts[scope]), [displayId]: layout } },
+  });
+}
+
+/** Remembers where the user left a note. */
+export function rememberPosition(desktop: Desktop, note: NoteWindow): void {
+  const { scope, window, targetBounds } = note;
+  const displayId = displayIdOf(desktop, note);
+  const display = displayWith(desktop, displayId);
+  if (!display) return;
+  const region = normalRegion(display.workArea, targetBounds ?? window.getBounds());
+  const positions = { ...recordOf(storedLayout(desktop, scope, displayId).positions), [refOf(note)]: region };
+  saveLayout(desktop, scope, displayId, {
+    positions: Object.fromEntries(Object.entries(positions).slice(-MOST_NOTES)),
+  });
+}
+
+function rememberedBounds(desktop: Desktop, note: NoteWindow, display: Display): Bounds | null {
+  const displayId = String(display.id);
+  const positions = recordOf(storedLayout(desktop, note.scope, displayId).positions);
+  const region = positions?.[refOf(note)];
+  if (!validRegion(region)) return null;
+  const bounds = pixelRegion(display.workArea, region);
+  return isReadable(bounds, settingsOf(desktop, note.scope, displayId)) ? bounds : null;
+}
+
+export function isReadable({ width, height }: Bounds, { size }: NoteSettings): boolean {
+  const least = noteMinimum(size);
+  return width >= least.width && height >= least.height;
+}
+
+/** Tells a note's page how large and how loud it is. */
+export function publishStyle(desktop: Desktop, note: NoteWindow): void {
+  const { size, emphasis } = settingsOf(desktop, note.scope, displayIdOf(desktop, note));
+  const style: NoteStyle = { size, emphasis: emphasis ? importance(note.meta) : "normal" };
+  note.window.webContents.send("tavrenly:task-note-style", style);
+}
+
+export const isStill = (desktop: Desktop, note: NoteWindow) =>
+  settingsOf(desktop, note.scope, displayIdOf(desktop, note)).animation === "none";
+
+/** When each note starts to move: those of each display make a wave of their own. */
+export function waveDelays(desktop: Desktop, notes: readonly NoteWindow[]): Map<NoteWindow, number> {
+  const delays = new Map<NoteWindow, number>();
+  const waves = Map.groupBy(notes, (note) => placeKey(note.scope, displayIdOf(desktop, note)));
+  for (const wave of waves.values()) {
+    const { animation } = settingsOf(desktop, wave[0]!.scope, displayIdOf(desktop, wave[0]!));
+    const corners = wave.map(({ window }) => window.getBounds());
+    for (const [index, delay] of animationDelays(corners, animation).entries()) {
+      delays.set(wave[index]!, delay);
+    }
+  }
+  return delays;
+}
+
+/** Spaces that the user drew give way when the notes no longer fit into them. */
+export const planFor = (area: Bounds, notes: readonly NoteWindow[], settings: NoteSettings) =>
+  workspaceLayout(area, notes, settings) ?? workspaceLayout(area, notes, { ...settings, regions: {} });
+
+/** Gives the notes of a display their places. Nothing moves, and the answer is null, when they have none. */
+export function arrange(
+  desktop: Desktop,
+  scope: string,
+  displayId: string,
+  { animated, restore }: { animated: boolean; restore: boolean },
+) {
+  const display = displayWith(desktop, displayId);
+  if (!display) return null;
+  const notes = notesOn(desktop, scope, displayId);
+  const settings = settingsOf(desktop, scope, displayId);
+  const plan = planFor(display.workArea, notes, settings);
+  if (!plan) return null;
+  const delays = waveDelays(desktop, notes);
+  for (const { note, bounds } of plan.placements) {
+    const place = (restore && rememberedBounds(desktop, note, display)) || bounds;
+    const immediate = !animated || settings.animation === "none";
+    putAt(desktop, note, place, { immediate, delay: delays.get(note), size: settings.size });
+  }
+  return plan;
+}
+
+export function putAt(
+  desktop: Desktop,
+  note: NoteWindow,
+  bounds: Bounds,
+  { immediate, delay, size }: { immediate: boolean; delay?: number; size: NoteSettings["size"] },
+): void {
+  // Nothing pulls a card out of the user's hand.
+  if (!note.manualMove) {
+    const least = noteMinimum(size);
+    note.targetBounds = bounds;
+    note.window.setMinimumSize(least.width, least.height);
+    const opacity = note.hidden ? 0 : 1;
+    desktop.notes.motion.run(note, { bounds, opacity, delay, immediate: immediate || note.hidden });
+    if (note.hidden) note.window.hide();
+  }
+  publishStyle(desktop, note);
+}
+
+/**
+ * Arranges a display once its notes have stopped to change. Places that the user chose by hand stay only if every
+ * change since the last arrangement wants to keep them.
+ */
+export function scheduleArrange(desktop: Desktop, scope: string, displayId: string, restore = false): void {
+  const { arrangements } = desktop.notes;
+  const key = placeKey(scope, displayId);
+  const pending = arrangements.get(key);
+  clearTimeout(pending?.timer);
+  const keeps = restore && (pending?.restore ?? true);
+  const timer = setTimeout(() => {
+    arrangements.delete(key);
+    if (desktop.quitting || notesOn(desktop, scope, displayId).length === 0) return;
+    if (!keeps) saveLayout(desktop, scope, displayId, { positions: {} });
+    arrange(desktop, scope, displayId, { animated: true, restore: keeps });
+  }, 160);
+  arrangements.set(key, { timer, restore: keeps });
+}
+
+/** The places of notes that are gone are kept for the next time they are opened. */
+export function dropArrangement({ notes }: Desktop, scope: string, displayId: string): void {
+  const key = placeKey(scope, displayId);
+  clearTimeout(notes.arrangements.get(key)?.timer);
+  notes.arrangements.delete(key);
+}
+
+export const regionOf = ({ window, targetBounds }: NoteWindow, { workArea }: Display): NoteRegion =>
+  normalRegion(workArea, targetBounds ?? window.getBounds());
