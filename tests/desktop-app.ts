@@ -6,6 +6,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { setTimeout as pause } from "node:timers/promises";
+import { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect } from "vitest";
 import type { Press, Seen } from "../desktop/here/control.ts";
@@ -113,6 +114,29 @@ export async function startDesktop({
       running.delete(program);
     },
   };
+}
+
+/** Does what a press in the planner would do. */
+export const actionsOf =
+  (page: Page) =>
+  (name: string, ...given: unknown[]) =>
+    page.evaluate(
+      async ([name, body]) => {
+        const headers = { "content-type": "application/json" };
+        return (await fetch(`/api/actions/${name}`, { method: "POST", headers, body })).json();
+      },
+      [name, JSON.stringify(given)] as const,
+    );
+
+/** An agent that works with the plan of the page. */
+export async function agentOf(page: Page): Promise<Client> {
+  const settings = await page.evaluate(async () => (await fetch("/settings/mcp")).text());
+  const agent = new Client({ name: "test", version: "1.0.0" });
+  const authProvider = { token: async () => /tn_[\w-]{43}/.exec(settings)![0] };
+  await agent.connect(
+    new StreamableHTTPClientTransport(new URL("http://127.0.0.1:4319/api/mcp"), { authProvider }),
+  );
+  return agent;
 }
 
 /** Starts it beside the one that runs on the same profile, such as with `--quit`, and gives its exit code. */

@@ -12,12 +12,11 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
 import { expect, onTestFinished, test } from "vitest";
 import { pathWith } from "../platform/path.ts";
 import { APP } from "../tools/app.ts";
 import { putTogether } from "../tools/package.ts";
-import { type DesktopApp, SHELL, startAgain, startDesktop } from "./desktop-app.ts";
+import { actionsOf, agentOf, type DesktopApp, SHELL, startAgain, startDesktop } from "./desktop-app.ts";
 
 const windowOf = async ({ see }: DesktopApp) => (await see()).windows[0]!;
 const titlesOf = async ({ see }: DesktopApp) => (await see()).notifications.map(({ title }) => title);
@@ -105,22 +104,10 @@ test("what waits for the user is told once and counted in the tray", async () =>
   const env = { PATH: pathWith("agents", "windows"), TAVRENLY_STAND_INS: standIns };
   const desktop = await startDesktop({ env });
   const page = await desktop.planner();
-  const act = (name: string, ...given: unknown[]) =>
-    page.evaluate(
-      async ([name, body]) => {
-        const headers = { "content-type": "application/json" };
-        return (await fetch(`/api/actions/${name}`, { method: "POST", headers, body })).json();
-      },
-      [name, JSON.stringify(given)] as const,
-    );
+  const act = actionsOf(page);
   for (const title of ["One", "Two", "Three", "Four"]) await act("createTaskAction", { title });
 
-  const settings = await page.evaluate(async () => (await fetch("/settings/mcp")).text());
-  const agent = new Client({ name: "test", version: "1.0.0" });
-  const authProvider = { token: async () => /tn_[\w-]{43}/.exec(settings)![0] };
-  await agent.connect(
-    new StreamableHTTPClientTransport(new URL("http://127.0.0.1:4319/api/mcp"), { authProvider }),
-  );
+  const agent = await agentOf(page);
   await agent.callTool({ name: "start_session", arguments: { task: "INB-4", agent: "codex" } });
   // From the first look at this plan on, a session that finishes is news.
   await expect

@@ -1,3 +1,4 @@
+/* not translated */
 import { EventEmitter } from "node:events";
 import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
