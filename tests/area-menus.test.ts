@@ -122,6 +122,8 @@ test("a search doesn't open over a question, nor does its Enter answer one", asy
   await question.waitFor();
   await page.keyboard.press("Control+k");
   expect(await page.getByRole("dialog", { name: "Command menu" }).count()).toBe(0);
+  await page.keyboard.type("go to upcoming");
+  await page.keyboard.press("Enter");
   await page.keyboard.press("Escape");
   await question.waitFor({ state: "detached" });
   await row(page, "Health").waitFor();

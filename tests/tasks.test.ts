@@ -119,7 +119,9 @@ test("an open task stays while it leaves its page, and leaves its unsaved words 
   await app.actions.deleteTaskAction(id);
   await poll(page);
   await panel.getByText("This task was deleted.").waitFor();
-  await panel.getByText("Ask for a price").waitFor();
+  await page.keyboard.type(" today");
+  expect(await panel.getByLabel("What you were writing").inputValue()).toBe("Ask for a price today");
+  await press(page, "Escape");
   await press(page, "Escape");
   await panel.waitFor({ state: "detached" });
   expect(await page.getByRole("status").count()).toBe(0);

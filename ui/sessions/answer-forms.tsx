@@ -21,7 +21,7 @@ type BoxProps = {
 };
 
 /** Whoever comes back to a half written text goes on with it. */
-function goOnIn(field: HTMLTextAreaElement | null) {
+export function goOnIn(field: HTMLTextAreaElement | null) {
   field?.focus();
   field?.setSelectionRange(field.value.length, field.value.length);
 }

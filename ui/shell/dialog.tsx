@@ -106,14 +106,20 @@ export function ConfirmDialog({
   const [text, setText] = useState("");
   const allowed = !typed || text.trim().toLowerCase() === typed.toLowerCase();
   const confirm = useRef<HTMLButtonElement>(null);
+  const strayed = useRef(false);
 
   useKeyDown((event) => {
-    if (event.key !== "Enter" || event.isComposing || !isOnTop(confirm.current)) return;
+    if (event.isComposing || !isOnTop(confirm.current)) return;
+    // Words typed at a question were meant for a search or a new task: the Enter that ends them is no answer.
+    if (!typed && event.key.length === 1 && event.key !== " ") strayed.current = true;
+    if (event.key !== "Enter" && !(event.key === " " && strayed.current)) return;
     const control = (event.target as Element).closest("a, button");
     if (control && control !== confirm.current) return;
     event.preventDefault();
+    if (event.key === " ") return;
     // The Enter that chose "Delete…" in a menu is still held down when the question appears.
-    if (allowed && !event.repeat) onConfirm();
+    if (allowed && !event.repeat && !strayed.current) onConfirm();
+    strayed.current = false;
   });
 
   const [before, after] = t("Type {0} to confirm", ["\n"]).split("\n");

@@ -3,6 +3,7 @@ import type { TaskContext } from "../../server/app/data/task-context.ts";
 import { eventLine } from "../../server/domain/attention.ts";
 import type { Task } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
+import { goOnIn } from "../sessions/answer-forms.tsx";
 import { ReportPager } from "../sessions/report-pager.tsx";
 import { useAction } from "../shell/action.ts";
 import { AreaMark, Icon } from "../shell/icons.tsx";
@@ -37,10 +38,12 @@ export function TaskDetail({ task: listed, unlisted, ctx, onClose }: DetailProps
   const panel = usePanelFocus();
   const task = (unlisted && work.task) || listed;
   const isDeleted = unlisted && work.task === null;
-  const [left, setLeft] = useState<string[] | null>(null);
+  const [left, setLeft] = useState<LeftWords | null>(null);
   useLayoutEffect(() => {
-    if (isDeleted) setLeft(takeTexts(`${listed.id} `));
-  }, [isDeleted, listed.id]);
+    if (!isDeleted) return;
+    const isWriting = panel.current!.contains(document.activeElement);
+    setLeft({ texts: takeTexts(`${listed.id} `), isWriting });
+  }, [isDeleted, listed.id, panel]);
   const sessionAction = useSessionAction(work);
   // By its id, so that a report that comes in takes nobody's place.
   const [opened, openReport] = useState<number | null>(null);
@@ -89,7 +92,7 @@ export function TaskDetail({ task: listed, unlisted, ctx, onClose }: DetailProps
         </IconButton>
       </header>
       {left ? (
-        <DeletedTask task={task} texts={left} />
+        <DeletedTask task={task} {...left} />
       ) : (
         <div className="panel-body">
           <Title {...parts} />
@@ -107,8 +110,14 @@ export function TaskDetail({ task: listed, unlisted, ctx, onClose }: DetailProps
   );
 }
 
+type LeftWords = {
+  texts: string[];
+  /** The rest of the words is still being typed: it joins them, or it would go to the page's shortcuts. */
+  isWriting: boolean;
+};
+
 /** What stays of a task that was deleted while it was open: the words that were being written. */
-function DeletedTask({ task, texts }: { task: Task; texts: string[] }) {
+function DeletedTask({ task, texts, isWriting }: { task: Task } & LeftWords) {
   const t = useTranslation();
   return (
     <div className="panel-body">
@@ -117,10 +126,15 @@ function DeletedTask({ task, texts }: { task: Task; texts: string[] }) {
       {texts.length > 0 && (
         <>
           <h3 className="section-head">{t("What you were writing")}</h3>
-          {texts.map((text) => (
-            <p key={text} className="mt-2 select-text whitespace-pre-wrap wrap-break-word">
-              {text}
-            </p>
+          {texts.map((text, index) => (
+            <textarea
+              key={text}
+              ref={isWriting && index === 0 ? goOnIn : undefined}
+              className="field field-sizing-content mt-2 block w-full resize-none"
+              aria-label={t("What you were writing")}
+              defaultValue={text}
+              onKeyDown={({ key, currentTarget }) => key === "Escape" && currentTarget.blur()}
+            />
           ))}
         </>
       )}
