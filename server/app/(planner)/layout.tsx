@@ -1,5 +1,6 @@
 import { headers } from "next/headers.js";
 import type { ReactNode } from "react";
+import { ImportOffer } from "../../../ui/onboarding/import-projects.tsx";
 import { Approvals } from "../../../ui/sessions/approvals.tsx";
 import { ExecutionProvider } from "../../../ui/sessions/execution.tsx";
 import { AppHeader } from "../../../ui/shell/header.tsx";
@@ -10,6 +11,8 @@ import { SidebarScript } from "../../../ui/shell/sidebar-script.tsx";
 import { Toaster } from "../../../ui/shell/ui.tsx";
 import { ActivityEditor } from "../../../ui/tasks/activity-editor.tsx";
 import { QuickAdd } from "../../../ui/tasks/quick-add.tsx";
+import { deviceConfig } from "../../device/config.ts";
+import { MODE } from "../../device/mode.ts";
 import { stateVersion } from "../data/app-state.ts";
 import { executionData } from "../data/execution.ts";
 import { shellData } from "../data/shell.ts";
@@ -32,6 +35,7 @@ export default async function PlannerLayout({ children }: { children: ReactNode 
         <QuickAdd areas={shell.areas} projects={shell.projects} />
         <ActivityEditor areas={shell.areas} />
         <Toaster />
+        {MODE === "desktop" && !deviceConfig().importOffered && <ImportOffer areas={shell.areas} />}
         <LiveRefresh version={await stateVersion()} isLooking={isLooking} />
       </div>
     </ExecutionProvider>

@@ -1,0 +1,197 @@
+"use client";
+
+import { type Dispatch, type SetStateAction, useEffect, useEffectEvent, useMemo, useState } from "react";
+import type { FoundWork } from "../../server/domain/found-work.ts";
+import type { Translator } from "../../server/domain/translate.ts";
+import type { Area } from "../../server/domain/types.ts";
+import { actions } from "../actions.ts";
+import { useAction } from "../shell/action.ts";
+import { Dialog } from "../shell/dialog.tsx";
+import { AgentIcon, AreaMark } from "../shell/icons.tsx";
+import { useTranslation } from "../shell/language.tsx";
+import { isPageCovered, isWriting } from "../shell/layers.ts";
+import { Button, Menu, toast } from "../shell/ui.tsx";
+import { type Choices, type ImportPlan, importPlan, isNewWork, suggestedChoices } from "./import-choices.ts";
+import { AreaRow, ProjectRow } from "./import-rows.tsx";
+
+/** Offers once what was found on a new computer. */
+export function ImportOffer({ areas }: { areas: readonly Area[] }) {
+  const [isOver, setOver] = useState(false);
+  return isOver ? null : <ImportProjects areas={areas} auto onClose={() => setOver(true)} />;
+}
+
+const HOME_OF_PROJECTS = /dev|code|project|build/i;
+
+const NOTHING: FoundWork = { projects: [], areas: [] };
+
+type ImportProps = {
+  areas: readonly Area[];
+  /** It opens by itself: only when there is something to add, and never over what the user does. */
+  auto?: boolean;
+  onClose: () => void;
+};
+
+/** Makes the folders in which the user works into areas and projects. */
+function ImportProjects({ areas, auto = false, onClose }: ImportProps) {
+  const t = useTranslation();
+  const { run, pending } = useAction();
+  const [found, setFound] = useState<FoundWork | null>(null);
+  const [isFree, setFree] = useState(!auto);
+  const [choices, setChoices] = useState<Choices>(() => suggestedChoices(NOTHING));
+  const [target, setTarget] = useState(
+    () => (areas.find(({ name }) => HOME_OF_PROJECTS.test(name)) ?? areas[0])?.id,
+  );
+
+  const dismiss = () => {
+    if (auto) actions.dismissImportAction().catch(() => {});
+    onClose();
+  };
+  const show = useEffectEvent((work: FoundWork) => {
+    if (auto && !isNewWork(work)) return dismiss();
+    setFound(work);
+    setChoices(suggestedChoices(work));
+  });
+  const fail = useEffectEvent((failure: Error) => {
+    if (!auto) toast(failure.message, "error");
+    onClose();
+  });
+  useEffect(() => {
+    let isOpen = true;
+    actions.findWorkAction().then(
+      (work) => isOpen && show(work),
+      (failure) => isOpen && fail(failure),
+    );
+    return () => {
+      isOpen = false;
+    };
+  }, []);
+  // It comes seconds after the page: an Escape or a letter meant for something else would answer it for good.
+  const waits = found !== null && !isFree;
+  useEffect(() => {
+    if (!waits) return;
+    const look = () => setFree(!isPageCovered() && !isWriting(document.activeElement));
+    look();
+    const timer = setInterval(look, 500);
+    return () => clearInterval(timer);
+  }, [waits]);
+
+  const plan = useMemo(() => importPlan(found ?? NOTHING, choices), [found, choices]);
+  if (!isFree || (auto && !found)) return null;
+
+  const { counts, needsArea } = plan;
+  const parts = (["area", "workspace", "project"] as const)
+    .filter((noun) => counts[noun] > 0)
+    .map((noun) => t.count(counts[noun], noun));
+  const add = () =>
+    run(async () => {
+      const answer = await actions.importProjectsAction(plan.projects, target ?? null, plan.areas);
+      if (answer.ok) onClose();
+      return answer;
+    });
+
+  const area = areas.find(({ id }) => id === target);
+  const title = t("Bring your projects over");
+  return (
+    <Dialog label={title} width={720} className="top-[9vh] max-h-[80vh]" onClose={dismiss}>
+      <header className="px-5 pt-4 pb-3">
+        <h2 className="flex items-center gap-2 font-medium text-fg text-view">
+          <AgentIcon agent="claude" className="text-claude" />
+          <AgentIcon agent="codex" className="text-codex" />
+          {title}
+        </h2>
+        <p className="mt-1.5 text-pretty text-control text-mut">
+          {found
+            ? introduction(plan, t)
+            : t("Looking through your folders, Claude Code and Codex on this computer…")}
+        </p>
+      </header>
+      <div className="min-h-30 flex-1 overflow-y-auto border-line2 border-t px-3 py-2">
+        {found && <FoundList {...{ found, plan, areas, choices, setChoices }} />}
+      </div>
+      <footer className="dialog-foot flex-wrap">
+        {needsArea && (
+          <>
+            <span className="text-mut">{found?.areas.length ? t("Other projects to") : t("Add to")}</span>
+            <Menu
+              width={200}
+              trigger={
+                <Button className="max-w-50">
+                  {area && <AreaMark area={area} />}
+                  <span className="truncate">{area?.name ?? t("Pick an area")}</span>
+                </Button>
+              }
+              items={areas.map((area) => ({
+                value: area.id,
+                label: area.name,
+                icon: <AreaMark area={area} />,
+              }))}
+              onSelect={setTarget}
+            />
+          </>
+        )}
+        <span className="flex-1" />
+        <Button variant="ghost" onClick={dismiss}>
+          {auto ? t("Not now") : t("Cancel")}
+        </Button>
+        <Button
+          variant="primary"
+          disabled={pending || parts.length === 0 || (needsArea && !area)}
+          onClick={add}
+        >
+          {parts.length > 0 ? t("Add {0}", [listed(parts, t)]) : t("Add projects")}
+        </Button>
+      </footer>
+    </Dialog>
+  );
+}
+
+const listed = (parts: string[], t: Translator) =>
+  parts.length > 1 ? t("{0} and {1}", [parts.slice(0, -1).join(", "), parts.at(-1)!]) : parts[0]!;
+
+function introduction({ isAnyOpen, joining }: ImportPlan, t: Translator): string {
+  if (!isAnyOpen) {
+    return t("Everything you work on with Claude Code and Codex on this computer is already here.");
+  }
+  const rule = t("A folder of repositories becomes an area, and the repositories in it its projects.");
+  if (joining === 0) return rule;
+  const known =
+    joining === 1
+      ? t("One is a project you already have: it gets its folder here.")
+      : t("{0} are projects you already have: they get their folders here.", [joining]);
+  return `${rule} ${known}`;
+}
+
+type ListProps = {
+  found: FoundWork;
+  plan: ImportPlan;
+  areas: readonly Area[];
+  choices: Choices;
+  setChoices: Dispatch<SetStateAction<Choices>>;
+};
+
+function FoundList({ found, plan, areas, choices, setChoices }: ListProps) {
+  const t = useTranslation();
+  const [openedAt] = useState(() => new Date());
+  const byHolder = Map.groupBy(plan.visible, ({ area }) =>
+    found.areas.some(({ folder }) => folder === area) ? area : null,
+  );
+  const rows = (holder: string | null) =>
+    (byHolder.get(holder) ?? []).map((project) => (
+      <ProjectRow key={project.folder} {...{ project, plan, choices, setChoices, openedAt }} />
+    ));
+  const others = rows(null);
+  return (
+    <>
+      {found.areas.map((area) => (
+        <section key={area.folder} className="mb-2">
+          <AreaRow {...{ area, plan, areas, choices, setChoices }} />
+          <div className="ml-6">{rows(area.folder)}</div>
+        </section>
+      ))}
+      {others.length > 0 && found.areas.length > 0 && (
+        <h3 className="px-2 pt-2 pb-1 text-caption text-mut2">{t("Other folders")}</h3>
+      )}
+      {others}
+    </>
+  );
+}
