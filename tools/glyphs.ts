@@ -61,6 +61,7 @@ const ICONS = {
   cpu: "cpu",
   plug: "plug",
   grip: "grip-vertical",
+  layout: "layout-grid",
 };
 
 write("glyphs", Object.entries(ICONS));

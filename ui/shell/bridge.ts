@@ -1,3 +1,4 @@
+import { useSyncExternalStore } from "react";
 import type { importance, NoteMeta } from "../../server/domain/note-workspace.ts";
 import type {
   DisplayInfo,
@@ -72,3 +73,13 @@ declare global {
 }
 
 export const desktop = () => globalThis.tavrenlyDesktop;
+
+const never = () => () => {};
+
+/** Whether the page runs in a desktop app that can do this. */
+export const useDesktopOffers = (operation: keyof DesktopBridge) =>
+  useSyncExternalStore(
+    never,
+    () => Boolean(desktop()?.[operation]),
+    () => false,
+  );

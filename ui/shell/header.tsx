@@ -1,7 +1,7 @@
 "use client";
 
 import Link from "next/link";
-import { useSyncExternalStore } from "react";
+import { type ReactNode, useSyncExternalStore } from "react";
 import { send } from "./events.ts";
 import { Icon } from "./icons.tsx";
 import { useTranslation } from "./language.tsx";
@@ -38,7 +38,7 @@ function onHistory(changed: () => void): () => void {
 }
 
 /** The band over every page. In the desktop app it is the window's title bar. */
-export function AppHeader() {
+export function AppHeader({ children }: { children: ReactNode }) {
   const t = useTranslation();
   const ways = useSyncExternalStore(onHistory, readHistory, () => 0);
   return (
@@ -70,6 +70,7 @@ export function AppHeader() {
       <Link href="/today" prefetch={false} className="mt-0.5 ml-2" aria-label={t("Tavrenly — Today")}>
         <BrandWordmark className="w-28" />
       </Link>
+      <div className="ml-auto flex items-center">{children}</div>
     </header>
   );
 }

@@ -54,7 +54,8 @@ export function Segmented<Value extends string>({
   onChange,
 }: {
   value: Value;
-  options: readonly { value: Value; label: ReactNode }[];
+  /** The name says more than a short label, the hint what it means. */
+  options: readonly { value: Value; label: ReactNode; name?: string; hint?: string }[];
   onChange: (value: Value) => void;
 }) {
   return (
@@ -63,7 +64,9 @@ export function Segmented<Value extends string>({
         <button
           key={option.value}
           type="button"
+          aria-label={option.name}
           aria-pressed={option.value === value}
+          title={option.hint}
           onClick={() => onChange(option.value)}
         >
           {option.label}

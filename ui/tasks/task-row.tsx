@@ -1,5 +1,5 @@
 import { usePathname } from "next/navigation";
-import { memo, useSyncExternalStore } from "react";
+import { memo } from "react";
 import type { TaskContext } from "../../server/app/data/task-context.ts";
 import { AGENT_LABEL } from "../../server/domain/agents.ts";
 import { attentionOf, attentionWords } from "../../server/domain/attention.ts";
@@ -11,7 +11,7 @@ import { PRIORITY_LABEL } from "../../server/domain/tasks.ts";
 import type { ActionResult, Task, TaskStatus } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
-import { desktop } from "../shell/bridge.ts";
+import { desktop, useDesktopOffers } from "../shell/bridge.ts";
 import { Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { cx, IconButton } from "../shell/ui.tsx";
@@ -143,9 +143,6 @@ export function DueChip({ due, done }: { due: string | null; done: boolean }) {
   );
 }
 
-const never = () => () => {};
-const canFloat = () => Boolean(desktop()?.floatTask);
-
 /** Opens a task as a note on the desktop: only in the desktop app's windows, and for who may have notes. */
 export function FloatTaskButton({
   task,
@@ -158,7 +155,7 @@ export function FloatTaskButton({
 }) {
   const t = useTranslation();
   const { run, pending } = useAction();
-  const offered = useSyncExternalStore(never, canFloat, () => false);
+  const offered = useDesktopOffers("floatTask");
   if (!offered || !scope) return null;
 
   async function float() {

@@ -1,5 +1,8 @@
 import { headers } from "next/headers.js";
 import type { ReactNode } from "react";
+import { DisplayChooserHost } from "../../../ui/notes/display-chooser.tsx";
+import { NoteLayoutMenu } from "../../../ui/notes/layout-menu.tsx";
+import { NotesToggle } from "../../../ui/notes/notes-toggle.tsx";
 import { ImportOffer } from "../../../ui/onboarding/import-projects.tsx";
 import { Approvals } from "../../../ui/sessions/approvals.tsx";
 import { ExecutionProvider } from "../../../ui/sessions/execution.tsx";
@@ -26,7 +29,11 @@ export default async function PlannerLayout({ children }: { children: ReactNode 
   return (
     <ExecutionProvider {...execution}>
       <div className="frame">
-        <AppHeader />
+        <AppHeader>
+          <NotesToggle />
+          <NoteLayoutMenu />
+          <DisplayChooserHost />
+        </AppHeader>
         <Sidebar {...shell} />
         <SidebarScript nonce={(await headers()).get("x-nonce") ?? undefined} />
         <main className="sheet">{children}</main>

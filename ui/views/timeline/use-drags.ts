@@ -1,8 +1,8 @@
 import { type PointerEvent as Press, type RefObject, useCallback, useState } from "react";
 import type { TaskEdge } from "../../../server/domain/types.ts";
 import { useTranslation } from "../../shell/language.tsx";
+import { startDrag } from "../../shell/pointer-drag.ts";
 import { toast } from "../../shell/ui.tsx";
-import { startDrag } from "../pointer-drag.ts";
 import type { useTaskEdits } from "../task-edits.ts";
 import { type BarPart, limitShift, outcomeOf } from "./bar-drag.ts";
 import { linkProblem } from "./links.ts";

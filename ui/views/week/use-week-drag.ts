@@ -1,6 +1,6 @@
 import { type PointerEvent as Press, type RefObject, useCallback, useState } from "react";
 import { useTranslation } from "../../shell/language.tsx";
-import { startDrag } from "../pointer-drag.ts";
+import { startDrag } from "../../shell/pointer-drag.ts";
 import type { useTaskEdits } from "../task-edits.ts";
 import { type Drop, dropEdge, dropOnDay, type Grip, minuteAt, outcomeOf } from "./placing.ts";
 

@@ -1,9 +1,9 @@
 import type { PointerEvent as Press } from "react";
-import { CONTAINED } from "../shell/layers.ts";
+import { CONTAINED } from "./layers.ts";
 
 type PointerDrag = {
   /** What the pointer looks like until the end, wherever it is. */
-  cursor: "grabbing" | "ns-resize" | "ew-resize" | "crosshair";
+  cursor: "grabbing" | "ns-resize" | "ew-resize" | "nwse-resize" | "nesw-resize" | "crosshair";
   /** How many pixels the pointer may go and still click. At 0 the press itself is the first move. */
   threshold?: number;
   /** Only the way to the left and right counts towards the threshold. */
@@ -71,7 +71,12 @@ export function startDrag(press: Press, drag: PointerDrag): void {
   listen("pointercancel", () => leave(null));
   listen("selectstart" as "select", (event) => event.preventDefault());
   // The button is still down: its release ends the press, and clicks no more.
-  listen("keydown", ({ key }) => key === "Escape" && end(null));
+  listen("keydown", (event) => {
+    if (event.key !== "Escape") return;
+    // The dialog in which it drags stays open.
+    if (state === "dragging") event.preventDefault();
+    end(null);
+  });
 
   if (threshold === 0) move(press.nativeEvent);
 }
