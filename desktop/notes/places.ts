@@ -200,16 +200,17 @@ export function putAt(
   bounds: Bounds,
   { immediate, delay, size }: { immediate: boolean; delay?: number; size: NoteSettings["size"] },
 ): void {
-  // Nothing pulls a card out of the user's hand.
-  if (!note.manualMove) {
-    const least = noteMinimum(size);
-    note.targetBounds = bounds;
-    note.window.setMinimumSize(least.width, least.height);
-    const opacity = note.hidden ? 0 : 1;
-    desktop.notes.motion.run(note, { bounds, opacity, delay, immediate: immediate || note.hidden });
-    if (note.hidden) note.window.hide();
-  }
   publishStyle(desktop, note);
+  // Nothing pulls a card out of the user's hand.
+  if (note.manualMove) return;
+  note.targetBounds = bounds;
+  // Of many that open at once, each goes to its place with its first frame.
+  if (!note.ready) return;
+  const least = noteMinimum(size);
+  note.window.setMinimumSize(least.width, least.height);
+  const opacity = note.hidden ? 0 : 1;
+  desktop.notes.motion.run(note, { bounds, opacity, delay, immediate: immediate || note.hidden });
+  if (note.hidden) note.window.hide();
 }
 
 /**

@@ -192,7 +192,8 @@ function follow(desktop: Desktop, note: NoteWindow): void {
   const { open, motion } = desktop.notes;
   window.once("ready-to-show", () => {
     note.ready = true;
-    publishStyle(desktop, note);
+    const { size } = settingsOf(desktop, scope, displayIdOf(desktop, note));
+    putAt(desktop, note, note.targetBounds!, { immediate: true, size });
     reveal(desktop, note);
   });
   window.on("restore", () => {

@@ -1,0 +1,79 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
+import { expect, test } from "vitest";
+import { actionsOf, agentOf, type DesktopApp, startDesktop } from "./desktop-app.ts";
+
+const display = (id: number, x: number, y: number, width: number, height: number) => {
+  const workArea = { x, y, width, height };
+  return {
+    id,
+    label: `Screen ${id}`,
+    bounds: { ...workArea, height: height + 40 },
+    workArea,
+    scaleFactor: 1,
+  };
+};
+const MAIN = display(1, 0, 0, 1920, 1040);
+const SECOND = display(2, -1366, 120, 1366, 728);
+
+const notesOf = async ({ see }: DesktopApp) =>
+  (await see()).windows.filter(({ url }) => url.includes("/floating/task/")).sort((a, b) => a.id - b.id);
+
+test("an agent floats a task on a display that is remembered", async () => {
+  const desktop = await startDesktop();
+  await desktop.press({ do: "set", settings: { displays: [MAIN, SECOND] } });
+  const page = await desktop.planner();
+  const act = actionsOf(page);
+  for (const title of ["One", "Two"]) await act("createTaskAction", { title });
+  const agent = await agentOf(page);
+  const call = async (name: string, given = {}) =>
+    JSON.stringify((await agent.callTool({ name, arguments: given })).content);
+  await expect.poll(() => call("list_task_note_displays")).toContain("Screen 2");
+  expect(await call("show_task_note", { task: "INB-1" })).toContain("Ask the user which display to use");
+  await call("show_task_note", { task: "INB-1", display: "2", remember: true });
+  await expect.poll(() => call("list_task_note_displays")).toContain(": opened");
+  await call("show_task_note", { task: "INB-2" });
+  await expect
+    .poll(() => notesOf(desktop))
+    .toMatchObject([
+      { visible: true, opacity: 1, alwaysOnTop: true, bounds: { x: -376, y: 136, width: 360, height: 280 } },
+      { visible: true, opacity: 1, bounds: { x: -748 } },
+    ]);
+});
+
+test("notes stand where their user left them, also after the next start, and a closed one stays away", async () => {
+  const desktop = await startDesktop();
+  const page = await desktop.planner();
+  for (const title of ["One", "Two", "Three"]) await actionsOf(page)("createTaskAction", { title });
+  const toggle = (planner: typeof page) => planner.evaluate(() => tavrenlyDesktop!.toggleTaskNotes!());
+  const places = async (app: DesktopApp) =>
+    (await notesOf(app)).map(({ bounds: { x, y }, visible, opacity }) => visible && [x, y, opacity]);
+
+  expect(await toggle(page)).toMatchObject({ ok: true, count: 3 });
+  const row = [1544, 1172, 800].map((x) => [x, 16, 1]);
+  await expect.poll(() => places(desktop)).toEqual(row);
+  const [first, , third] = await notesOf(desktop);
+  await desktop.press({ do: "drag", window: first!.id, to: { x: 301, y: 422 } });
+  await desktop.press({ do: "drag", window: third!.id, to: { x: 907, y: 633 } });
+  const saved = () => readFileSync(join(desktop.folder, "Roaming/Ombrisk/window-state.json"), "utf8");
+  await expect.poll(() => saved().match(/"\d+:\d{4}-/g)).toHaveLength(2);
+  await desktop.press({ do: "close", window: 1 });
+  expect(await places(desktop)).toEqual([false, false, false]);
+  await desktop.quit();
+
+  const next = await startDesktop({ folder: desktop.folder });
+  const planner = await next.planner();
+  await toggle(planner);
+  const left = [[301, 422, 1], row[1], [907, 633, 1]];
+  await expect.poll(() => places(next)).toEqual(left);
+
+  const card = planner
+    .context()
+    .pages()
+    .find((one) => one.url().includes("/floating/task/2?"))!;
+  expect(await card.evaluate(() => tavrenlyDesktop!.closeTaskNote!())).toBe(true);
+  expect(await toggle(planner)).toEqual({ count: 2, visible: false });
+  expect(await toggle(planner)).toEqual({ count: 2, visible: true });
+  // Without it the others are arranged anew.
+  await expect.poll(() => places(next)).toEqual(row.slice(0, 2));
+});
