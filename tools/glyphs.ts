@@ -1,9 +1,10 @@
 /**
  * Writes the line drawings of the interface, each as the one path that it is drawn with: `glyphs.json` by the
- * names of `Icon`, `area-glyphs.json` by the ids an area's icon can have.
+ * names of `Icon`, `area-glyphs.json` by the ids an area's icon can have. The signs of MCP servers are filled.
  */
 import { readFileSync, writeFileSync } from "node:fs";
 import { AREA_ICON_GROUPS } from "../server/domain/icons.ts";
+import { MCP_SERVER_ICONS } from "../ui/views/computers/server-names.ts";
 
 const ICONS = {
   inbox: "inbox",
@@ -64,10 +65,14 @@ const ICONS = {
   layout: "layout-grid",
 };
 
-write("glyphs", Object.entries(ICONS));
+write("shell/glyphs", Object.entries(ICONS));
 write(
-  "area-glyphs",
+  "shell/area-glyphs",
   Object.values(AREA_ICON_GROUPS).flatMap((icons) => Object.keys(icons).map((id) => [id, id])),
+);
+write(
+  "views/computers/server-glyphs",
+  Object.keys(MCP_SERVER_ICONS).map((name) => [name, { path: signOf(name) }]),
 );
 
 /** A drawing of our own, where the set has none that shows the same. */
@@ -77,8 +82,14 @@ function drawn(path: string) {
 
 function write(file: string, icons: [string, string | { path: string }][]) {
   const paths = icons.map(([name, icon]) => [name, typeof icon === "string" ? pathOf(icon) : icon.path]);
-  const target = new URL(`../ui/shell/${file}.json`, import.meta.url);
+  const target = new URL(`../ui/${file}.json`, import.meta.url);
   writeFileSync(target, `${JSON.stringify(Object.fromEntries(paths), null, 2)}\n`);
+}
+
+function signOf(name: string): string {
+  const beside = import.meta.resolve("simple-icons");
+  const svg = readFileSync(new URL(`icons/${name}.svg`, beside), "utf8");
+  return / d="([^"]+)"/.exec(svg)![1]!;
 }
 
 function pathOf(icon: string): string {

@@ -13,6 +13,7 @@ import { hasPage } from "../shell/pages.ts";
 import { toast } from "../shell/ui.tsx";
 
 const ICONS: Record<SettingsSectionId, IconName> = {
+  computers: "laptop",
   data: "database",
   appearance: "palette",
   planning: "calendar",

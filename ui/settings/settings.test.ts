@@ -13,9 +13,9 @@ test("a hash names its section, by older names too, and any other the first", ()
   expect(["#connect", "#planning", "#devices", "#nowhere", ""].map(section)).toEqual([
     "mcp",
     "planning",
-    "data",
-    "data",
-    "data",
+    "computers",
+    "computers",
+    "computers",
   ]);
 });
 

@@ -1,7 +1,7 @@
 import type { Translator } from "../../domain/translate.ts";
 
 export type SettingsSectionId =
-  "data" | "appearance" | "planning" | "preferences" | "computer" | "sessions" | "mcp";
+  "computers" | "data" | "appearance" | "planning" | "preferences" | "computer" | "sessions" | "mcp";
 
 type SettingsEntry = { id: SettingsSectionId; label: string; hint: string };
 
@@ -12,7 +12,10 @@ export type SettingsGroup = { label?: string; pages: SettingsEntry[] };
 export function settingsMenu(t: Translator): SettingsGroup[] {
   return [
     {
-      pages: [{ id: "data", label: t("Data"), hint: t("What this computer keeps, and starting over.") }],
+      pages: [
+        { id: "computers", label: t("Computers"), hint: t("Your computers, their agents and sessions.") },
+        { id: "data", label: t("Data"), hint: t("What this computer keeps, and starting over.") },
+      ],
     },
     {
       label: t("Preferences"),

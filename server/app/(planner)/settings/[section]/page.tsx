@@ -8,6 +8,7 @@ import { McpSettings } from "../../../../../ui/settings/mcp.tsx";
 import { PlanningSettings } from "../../../../../ui/settings/planning.tsx";
 import { PreferencesSettings } from "../../../../../ui/settings/preferences.tsx";
 import { SessionSettings } from "../../../../../ui/settings/sessions.tsx";
+import { ComputersView } from "../../../../../ui/views/computers/computers-view.tsx";
 import { mcpLinks } from "../../../../agents/mcp-links.ts";
 import { thisDevice } from "../../../../agents/this-device.ts";
 import { dataCopies, dataSummary } from "../../../../cloud/account-data.ts";
@@ -16,12 +17,14 @@ import { deviceConfig } from "../../../../device/config.ts";
 import { encryptedAtRest } from "../../../../device/protected-files.ts";
 import type { AgentTools } from "../../../../domain/types.ts";
 import { store } from "../../../../store/facade.ts";
+import { computersPage } from "../../../data/computers-page.ts";
 import { type SettingsSectionId, settingsMenu } from "../../../data/settings-menu.ts";
 import { plannerGate } from "../../../gate.ts";
 import { getTranslation } from "../../../translation.ts";
 
 /** Each reads only what it shows. */
 const VIEWS: Record<SettingsSectionId, () => ReactNode> = {
+  computers: async () => <ComputersView computer={await computersPage()} />,
   async data() {
     const [sessions, summary, copies] = await Promise.all([
       store.listSessions(),
