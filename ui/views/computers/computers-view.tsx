@@ -6,7 +6,7 @@ import type { Computer, SessionBrief } from "../../../server/app/data/computers-
 import { AGENT_LABEL } from "../../../server/domain/agents.ts";
 import { platformName } from "../../../server/domain/computers.ts";
 import { actions } from "../../actions.ts";
-import { useAction } from "../../shell/action.ts";
+import { useAction, useOptimisticList } from "../../shell/action.ts";
 import { AgentIcon, Icon, SurfaceIcon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { InlineName } from "../../shell/row-controls.tsx";
@@ -17,12 +17,15 @@ import { AgentPanel } from "./agent-panel.tsx";
 import { askToConnect } from "./connect.ts";
 import { sessionState, timeAgo } from "./words.ts";
 
+const renamed = (_: string[], name: string) => [name];
+
 /** This computer: its agents, and their sessions that run or wait. */
 export function ComputersView({ computer }: { computer: Computer }) {
   const t = useTranslation();
   const { pending, run } = useAction();
   const now = useClock(computer.now);
-  const { id, name, platform, appVersion, checkedAt, sessions, more } = computer;
+  const [[name = ""], showName] = useOptimisticList([computer.name], renamed);
+  const { id, platform, appVersion, checkedAt, sessions, more } = computer;
   const [renaming, setRenaming] = useState(false);
   const version = appVersion ? /* not translated */ `Tavrenly ${appVersion}` : t("Tavrenly version unknown");
 
@@ -43,7 +46,10 @@ export function ComputersView({ computer }: { computer: Computer }) {
                     onCancel={() => setRenaming(false)}
                     onSave={(typed) => {
                       setRenaming(false);
-                      run(() => actions.renameDeviceAction(id, typed));
+                      run(() => {
+                        showName(typed);
+                        return actions.renameDeviceAction(id, typed);
+                      });
                     }}
                   />
                 ) : (
@@ -144,7 +150,8 @@ function SessionLine({ session, now }: { session: SessionBrief; now: number }) {
       title={`${AGENT_LABEL[agent]} ${surfacePhrase(agent, surface, t)}`}
       className="-mx-2 flex h-item min-w-0 items-center gap-2 rounded-control px-2 hover:bg-hover"
     >
-      <StatusDot status={status} />
+      {/* A ring until the agent is at work. */}
+      <StatusDot status={status === "starting" ? "closed" : status} />
       {key && <span className="key">{key}</span>}
       <span className="min-w-0 flex-1 truncate text-fg2">{title ?? t("Deleted task")}</span>
       <AgentIcon agent={agent} className={agent === "claude" ? "text-claude" : "text-codex"} />
