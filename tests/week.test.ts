@@ -117,7 +117,10 @@ test("a refused change springs back and says why, once", async () => {
 
 test("a narrow screen shows the day that was chosen, and empty hours take a new task", async () => {
   await open(700);
-  await page.getByRole("button", { name: /^Wednesday/ }).click();
+  // Not scrolled to the hours, away from the buttons that choose the day.
+  const wednesdayButton = page.getByRole("button", { name: /^Wednesday/ });
+  expect((await wednesdayButton.boundingBox())!.y).toBeGreaterThan(0);
+  await wednesdayButton.click();
   await day(wednesday).waitFor();
   expect(await day(monday).isVisible()).toBe(false);
   expect(new URL(page.url()).searchParams.get("w")).toBe(wednesday);

@@ -91,8 +91,9 @@ test("a damaged copy changes nothing, and the next one can still be restored", (
   writeFileSync(join(folder, torn), readFileSync(join(folder, good)).fill(7, 8 * 4096, 9 * 4096));
 
   expect(localCopies().map((copy) => copy.id)).not.toContain(broken);
-  expect(() => restoreLocal(broken)).toThrow("file is not a database");
-  expect(() => restoreLocal(torn)).toThrow("malformed");
+  for (const copy of [broken, torn]) {
+    expect(() => restoreLocal(copy)).toThrow("That copy is empty or damaged.");
+  }
   expect(listTasks().map((task) => task.title)).toEqual(["Kept"]);
   restoreLocal(good);
   expect(listTasks().map((task) => task.title)).toEqual(["Plan 1"]);

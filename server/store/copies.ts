@@ -6,7 +6,7 @@ import type { DataCopy, DataSummary } from "../domain/types.ts";
 import { db, localDbPath } from "./db.ts";
 import { fileStamp } from "./migrate.ts";
 import { seedLocal } from "./seed.ts";
-import { Connection } from "./sqlite.ts";
+import { Connection, isBusy } from "./sqlite.ts";
 
 const KEPT_COPIES = 10;
 
@@ -98,10 +98,15 @@ export function restoreLocal(id: string): void {
 function holdsPlan(path: string): boolean {
   const copy = new Connection(path, { readonly: true });
   try {
+    if (copy.one<{ quick_check: string }>("PRAGMA quick_check(1)")?.quick_check !== "ok") return false;
     const tables = copy.all<{ name: string }>("SELECT name FROM sqlite_schema WHERE type = 'table'");
     if (!PLAN_TABLES.every((table) => tables.some(({ name }) => name === table))) return false;
     const { projects, tasks, events } = countsIn(copy);
     return projects + tasks + events > 0;
+  } catch (failure) {
+    if (isBusy(failure)) throw failure;
+    // SQLite says so in words of its own when a part of the file is gone.
+    return false;
   } finally {
     copy.close();
   }

@@ -119,9 +119,9 @@ export function WeekView({ data, initialKey }: WeekProps) {
         <DayStrip days={days} dues={shown.dues} today={today} focus={focus} onFocus={focusOn} />
 
         <div ref={grid} className="scroll relative overflow-x-auto max-md:flex-none max-md:overflow-visible">
-          {/* The view begins there before the page's script has loaded, too. */}
+          {/* The view begins there before the page's script has loaded, too. A phone's whole page begins at its top. */}
           <span
-            className="absolute size-px [scroll-initial-target:nearest]"
+            className="absolute size-px [scroll-initial-target:nearest] max-md:hidden"
             style={{ top: `calc(${yOf(first)}px + var(--spacing-group))` }}
           />
           {dueOnFocus.length > 0 && (
