@@ -72,9 +72,22 @@ test("another session opens at once, also while the page reads its data again", 
   await row("Dig").click();
   expect(await row("Dig").getAttribute("aria-current")).toBe("true");
   await details(page).getByRole("heading", { name: "Dig" }).waitFor();
+
+  let reloads = 0;
+  page.on("request", (request) => {
+    if (request.isNavigationRequest()) reloads += 1;
+  });
+  for (const title of ["Rake", "Plant"]) {
+    await app.actions.createTaskAction({ title });
+    const { version } = await (await app.request("/api/state")).json();
+    const heard = page.waitForResponse(async (response) => (await response.text()).includes(version));
+    await page.evaluate(() => window.dispatchEvent(new Event("tavrenly:poll-state")));
+    await heard;
+  }
   goOn();
   await expect.poll(listed(page, "Ended today")).toEqual(["Mow: closed before finishing"]);
   expect(await row("Dig").getAttribute("aria-current")).toBe("true");
+  expect(reloads).toBe(0);
 });
 
 test("a session from outside joins the others once it has a task", async () => {

@@ -1,6 +1,6 @@
-import { useRouter } from "next/navigation";
 import { useCallback, useMemo, useState, useTransition } from "react";
 import { refreshesAsked } from "../actions.ts";
+import { useRefresh } from "./refresh.ts";
 import { toast } from "./ui.tsx";
 
 type Toast = { text: string; kind: "info" | "error" };
@@ -39,7 +39,7 @@ async function call(operation: () => unknown, changes: (() => void)[]): Promise<
  * action. Only the refresh after it is one.
  */
 export function useAction() {
-  const router = useRouter();
+  const refresh = useRefresh();
   const [running, setRunning] = useState(0);
   const [refreshing, startRefresh] = useTransition();
 
@@ -54,13 +54,13 @@ export function useAction() {
           if (outcome) toast(outcome.text, outcome.kind);
           // One transition for both, so that an optimistic change gives way to the new data in one paint.
           startRefresh(() => {
-            if (refreshesAsked() > asked) router.refresh();
+            if (refreshesAsked() > asked) refresh();
             for (const takeBack of changes) takeBack();
           });
           setRunning((count) => count - 1);
         });
     },
-    [router],
+    [refresh],
   );
 
   return { pending: running > 0 || refreshing, run };

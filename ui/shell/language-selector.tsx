@@ -1,10 +1,10 @@
 "use client";
 
-import { useRouter } from "next/navigation";
 import { LANGUAGE_COOKIE } from "../../server/domain/translate.ts";
 import type { Language } from "../../server/domain/types.ts";
 import { desktop } from "./bridge.ts";
 import { useTranslation } from "./language.tsx";
+import { useRefresh } from "./refresh.ts";
 import { Segmented } from "./ui.tsx";
 
 const YEAR = 365 * 24 * 60 * 60;
@@ -17,7 +17,7 @@ const LANGUAGES: { value: Language; label: string }[] = /* not translated */ [
 
 export function LanguageSelector() {
   const { language } = useTranslation();
-  const { refresh } = useRouter();
+  const refresh = useRefresh();
 
   function choose(chosen: Language): void {
     const app = desktop();

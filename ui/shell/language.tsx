@@ -1,10 +1,10 @@
 "use client";
 
-import { useRouter } from "next/navigation";
 import { createContext, type ReactNode, use, useContext, useEffect } from "react";
 import { createTranslator, knowsPolish, learnPolish } from "../../server/domain/translate.ts";
 import type { Language } from "../../server/domain/types.ts";
 import { desktop } from "./bridge.ts";
+import { useRefresh } from "./refresh.ts";
 
 const LanguageContext = createContext(createTranslator("en"));
 
@@ -34,7 +34,7 @@ export function LanguageProvider({ language, children }: { language: Language; c
   // once it is, and has to come upon the same `use`.
   if (language === "pl" && !POLISH_AT_HAND) use(polishLearned());
 
-  const { refresh } = useRouter();
+  const refresh = useRefresh();
   useEffect(() => desktop()?.onLanguageChanged?.(refresh), [refresh]);
 
   // Notifications are shown by the service worker, in the language it was told last.

@@ -1,6 +1,5 @@
 "use client";
 
-import { useRouter } from "next/navigation";
 import { useOffline } from "next/offline";
 import { type RefObject, useEffect, useRef } from "react";
 import { todayStr } from "../../server/domain/dates.ts";
@@ -8,6 +7,7 @@ import { desktop } from "./bridge.ts";
 import { listen } from "./events.ts";
 import { saveFailedTexts } from "./kept-text.ts";
 import { publishLaunchState } from "./launch-state.ts";
+import { useRefresh } from "./refresh.ts";
 import { toast } from "./ui.tsx";
 
 type Props = {
@@ -37,7 +37,7 @@ export function LiveRefresh({
   refreshOnMount = false,
   taskNoteVersion,
 }: Props) {
-  const { refresh } = useRouter();
+  const refresh = useRefresh();
   const shown = useRef<string>(undefined);
   useEffect(() => {
     // An action has the page read its data again by itself: that needn't be repeated.

@@ -12,6 +12,7 @@ import { Icon, type IconName } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { isWriting, useEscape } from "../shell/layers.ts";
 import { type Packed, usePacked } from "../shell/packed.ts";
+import { showAddress } from "../shell/refresh.ts";
 import { Button, Kbd, Segmented } from "../shell/ui.tsx";
 import { ActivityRow } from "./activity-row.tsx";
 import { AreaDetail } from "./area-detail.tsx";
@@ -241,7 +242,7 @@ function useSelection() {
   const select = useCallback((key: SetStateAction<Key>) => {
     setSelected(key);
     // Otherwise a second click on the same link would lead nowhere.
-    if (location.search) history.replaceState(null, "", location.pathname);
+    if (location.search) showAddress(location.pathname);
   }, []);
   return { selectedKey: selected, select, linkedKey: linked };
 }

@@ -1,6 +1,6 @@
 "use client";
 
-import { useRouter, useSearchParams } from "next/navigation";
+import { useSearchParams } from "next/navigation";
 import { startTransition, useCallback, useEffect, useOptimistic, useState } from "react";
 import type { SessionsData, StartableTask } from "../../../server/app/data/sessions.ts";
 import { startSessionOrAsk } from "../../sessions/start.ts";
@@ -9,6 +9,7 @@ import { GroupHead, ViewHeader } from "../../shell/heads.tsx";
 import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { type Packed, usePacked } from "../../shell/packed.ts";
+import { showAddress, useRefresh } from "../../shell/refresh.ts";
 import { Button, Menu } from "../../shell/ui.tsx";
 import { useNow } from "../view-helpers.tsx";
 import { SessionDetail } from "./detail.tsx";
@@ -32,7 +33,7 @@ export function SessionsView({ data }: { data: Packed<SessionsData> }) {
     const earlier = groups.find(({ id }) => id === "earlier");
     return earlier?.items.some(({ id }) => id === initialId) ? [] : ["earlier"];
   });
-  useRefresh(isLooking ? 2_000 : others.length > 0 ? 30_000 : null);
+  useRegularRefresh(isLooking ? 2_000 : others.length > 0 ? 30_000 : null);
   const fold = (id: string) =>
     setFolded(folded.includes(id) ? folded.filter((other) => other !== id) : [...folded, id]);
 
@@ -123,8 +124,8 @@ export function SessionsView({ data }: { data: Packed<SessionsData> }) {
 }
 
 /** No change of the plan tells of what happens outside it. The page rests while nobody sees it. */
-function useRefresh(every: number | null) {
-  const { refresh } = useRouter();
+function useRegularRefresh(every: number | null) {
+  const refresh = useRefresh();
   useEffect(() => {
     if (every === null) return;
     const refreshSeen = () => {
@@ -146,7 +147,7 @@ function useNamedSession() {
     (id: string | null) =>
       startTransition(() => {
         show(id);
-        history.replaceState(null, "", id ? `?s=${id}` : location.pathname);
+        showAddress(id ? `?s=${id}` : location.pathname);
       }),
     [show],
   );

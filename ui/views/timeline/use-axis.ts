@@ -13,6 +13,7 @@ import {
 import type { TimelineData } from "../../../server/app/data/timeline.ts";
 import { dayDiff } from "../../../server/domain/dates.ts";
 import { DAYS, type ZOOMS, type Zoom } from "../../../server/domain/day-axis.ts";
+import { showAddress } from "../../shell/refresh.ts";
 import {
   dayPlace,
   dayWidth,
@@ -195,7 +196,7 @@ function useAddress(zoom: Zoom, loading: boolean) {
         else if (zoom !== "month") address.searchParams.set("zoom", zoom);
         if (address.href === location.href) return;
         written.current = performance.now();
-        history.replaceState(null, "", address);
+        showAddress(address);
       },
       Math.max(0, written.current + WRITES_APART - performance.now()),
     );

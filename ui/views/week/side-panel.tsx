@@ -1,5 +1,4 @@
 import Link from "next/link";
-import { useRouter } from "next/navigation";
 import { memo, useState } from "react";
 import type { WeekData } from "../../../server/app/data/week.ts";
 import { fmtDay, fmtHours, fmtShort } from "../../../server/domain/dates.ts";
@@ -8,6 +7,7 @@ import type { Task } from "../../../server/domain/types.ts";
 import type { WeekPlan } from "../../../server/domain/week.ts";
 import { AgentIcon, Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
+import { useRefresh } from "../../shell/refresh.ts";
 import { Button, cx, Dot, Segmented, Switch } from "../../shell/ui.tsx";
 import { type Places, taskAgent, taskColor, taskName } from "../task-look.ts";
 import { pressable } from "../view-helpers.tsx";
@@ -139,7 +139,7 @@ function PlaceRow({ task, places, selectedId, draggedId, onPress, onTakeHold }: 
 
 function PlanExplained({ week, places, tasks, now, showsPlan, onShowPlan, onPress }: PanelProps) {
   const t = useTranslation();
-  const { refresh } = useRouter();
+  const refresh = useRefresh();
   const { plan, current, rules } = week;
   return (
     <div className="panel-body">

@@ -17,6 +17,7 @@ import type { WeekPlan } from "../../../server/domain/week.ts";
 import { ViewHeader } from "../../shell/heads.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { type Packed, usePacked } from "../../shell/packed.ts";
+import { showAddress } from "../../shell/refresh.ts";
 import { cx } from "../../shell/ui.tsx";
 import { SelectedTask, useSelectedTask } from "../selected-task.tsx";
 import { useTaskEdits } from "../task-edits.ts";
@@ -80,7 +81,7 @@ export function WeekView({ data, initialKey }: WeekProps) {
   function focusOn(day: string) {
     const address = new URL(location.href);
     address.searchParams.set("w", day);
-    history.replaceState(null, "", address);
+    showAddress(address);
   }
 
   const drop = drag?.drop;

@@ -1,0 +1,24 @@
+import { useRouter } from "next/navigation";
+import { useCallback } from "react";
+
+/** Whether the framework's copy of the page belongs to an earlier address. */
+let isAhead = false;
+
+/** Changes the address of the page that stands, without asking the server. */
+export function showAddress(address: string | URL): void {
+  isAhead = true;
+  history.replaceState(null, "", address);
+}
+
+/**
+ * Reads the page's data again. After `showAddress` the framework goes to the new address first: it would take the
+ * answer for that of another page, and after two such answers it loads the whole window anew.
+ */
+export function useRefresh(): () => void {
+  const router = useRouter();
+  return useCallback(() => {
+    if (isAhead) router.replace(location.href, { scroll: false });
+    isAhead = false;
+    router.refresh();
+  }, [router]);
+}
