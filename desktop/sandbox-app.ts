@@ -1,5 +1,6 @@
-import { readdirSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { readdirSync, statSync, writeFileSync } from "node:fs";
 import { basename, join } from "node:path";
+import { removeLeftovers } from "../server/device/protected-files.ts";
 
 /**
  * The packaged Windows app that this process was started from, if any. Such apps keep a copy of the application-data
@@ -20,7 +21,7 @@ export function sandboxApp(profile: string, localData: string | undefined): stri
   } catch {
     return null;
   } finally {
-    rmSync(probe, { force: true });
+    removeLeftovers([probe]);
   }
 }
 

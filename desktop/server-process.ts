@@ -4,7 +4,7 @@ import { basename, dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { removeLeftovers } from "../server/device/protected-files.ts";
 import { dataKey } from "./data-key.ts";
-import { isOurServer, PORT, somebodyAnswers } from "./http.ts";
+import { getJson, isOurServer, ORIGIN, PORT, somebodyAnswers } from "./http.ts";
 import type { Desktop } from "./state.ts";
 import { desktopText } from "./texts.ts";
 
@@ -15,17 +15,16 @@ export async function startServer(desktop: Desktop, onExit: (code: number | null
   // One that was too slow at the last try may still get there. A second one would share its database.
   if (!desktop.server) {
     await untilPortIsFree(desktop);
-    launch(desktop, onExit);
+    if (!desktop.quitting) launch(desktop, onExit);
   }
-  const server = desktop.server;
   const end = performance.now() + 30_000;
-  while (desktop.server === server && performance.now() < end) {
+  while (desktop.server && performance.now() < end) {
     if (await isOurServer(desktop.windowKey)) return;
     await pause(100);
   }
   const t = (text: string) => desktopText(text, desktop.language);
   throw new Error(
-    desktop.server === server
+    desktop.server
       ? t("The server did not answer within 30 seconds.")
       : t("The server stopped while starting."),
   );
@@ -101,10 +100,26 @@ export function stopServer(desktop: Desktop): void {
   desktop.server = null;
 }
 
-export function quit(desktop: Desktop): void {
-  desktop.quitting = true;
+/** Ends the app, once the server has what its user was still typing. */
+export async function quit(desktop: Desktop): Promise<void> {
+  // Whoever asks again doesn't want to wait.
+  if (!desktop.quitting) {
+    desktop.quitting = true;
+    await leavePlanner(desktop);
+  }
   stopServer(desktop);
   desktop.shell.app.quit();
+}
+
+/** A page sends what it hasn't saved when another one of the same server takes its place. */
+async function leavePlanner(desktop: Desktop): Promise<void> {
+  const { window, serverReady } = desktop;
+  if (!window || !serverReady) return;
+  window.hide();
+  const left = window.loadURL(`${ORIGIN}/api/health`).catch(() => {});
+  await Promise.race([left, pause(1000)]);
+  // The answer to this takes longer than saving a text.
+  await getJson(desktop, "/api/state");
 }
 
 /** On macOS the server would show as another app in the Dock, were it not run by the app's helper. */

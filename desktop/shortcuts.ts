@@ -1,4 +1,4 @@
-import { readdirSync, rmSync } from "node:fs";
+import { readdirSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { removeLeftovers } from "../server/device/protected-files.ts";
 import type { Shell } from "./shell.ts";
@@ -60,7 +60,7 @@ function ownTarget({ shell }: Shell, path: string): string | null {
 
 export function removeShortcuts({ shell, platform }: Desktop): void {
   if (platform === "win32") {
-    for (const folder of shortcutFolders(shell)) rmSync(join(folder, NAME), { force: true });
+    removeLeftovers(shortcutFolders(shell).map((folder) => join(folder, NAME)));
   }
   setLoginItem({ shell, platform }, false);
 }

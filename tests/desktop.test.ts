@@ -14,6 +14,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { pathWith } from "../platform/path.ts";
+import { Connection } from "../server/store/sqlite.ts";
 import { APP } from "../tools/app.ts";
 import { putTogether } from "../tools/package.ts";
 import { actionsOf, agentOf, type DesktopApp, SHELL, startAgain, startDesktop } from "./desktop-app.ts";
@@ -95,7 +96,14 @@ test("the window shows the planner alone, and only its page is heard", async () 
       page.evaluate(() => navigator.permissions.query({ name: "geolocation" }).then(({ state }) => state)),
     )
     .toBe("denied");
-  await desktop.quit();
+
+  await actionsOf(page)("createTaskAction", { title: "Task" });
+  await page.goto("http://127.0.0.1:4319/inbox?task=INB-1");
+  await page.getByRole("textbox", { name: "Description" }).fill("Typed until the app quits");
+  await desktop.press({ do: "press", keys: "Ctrl+Q" });
+  expect(await desktop.ended).toBe(0);
+  const plan = new Connection(join(desktop.folder, "Roaming/Ombrisk/data/ombrisk.db"));
+  expect(plan.one("SELECT description FROM tasks")).toEqual({ description: "Typed until the app quits" });
 });
 
 test("what waits for the user is told once and counted in the tray", async () => {
