@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
 import type { Page } from "playwright-core";
@@ -88,6 +88,49 @@ test("work days are saved press by press, and an emptied time is not", async () 
   await press(page, "Sun");
   await expect.poll(() => told("get_settings")).toContain("Work hours: 09:00–18:00");
   expect(await told("get_settings")).toContain("Work days: mon, tue, wed, thu, fri, sat, sun");
+});
+
+test("this computer's name and commands are saved when left, and a refused command stays to be mended", async () => {
+  const page = await app.open("/settings#this-computer");
+  await page.getByLabel("This computer's name").fill("My  desk ");
+  await page.keyboard.press("Enter");
+  await toast(page, "Saved");
+  await page.getByRole("link", { name: "Sessions", exact: true }).last().click();
+  const command = page.getByLabel("Claude command", { exact: true }).last();
+  await command.fill("claude & more");
+  await page.keyboard.press("Enter");
+  await toast(page, "Use a plain command");
+  expect(await command.inputValue()).toBe("claude & more");
+  await command.fill("claude --verbose");
+  await page.keyboard.press("Enter");
+  await toast(page, "Saved");
+  const device = JSON.parse(readFileSync(join(app.folder, "data/device.json"), "utf8"));
+  expect(device).toMatchObject({ name: "My desk", claudeCommand: "claude --verbose" });
+});
+
+test("quick presses among a project's MCP servers all count, and a refused project gives its words back", async () => {
+  const config = { mcpServers: { docs: {}, mail: {}, web: {} } };
+  writeFileSync(join(app.folder, "home/.claude.json"), JSON.stringify(config));
+  const { id } = await app.actions.createProjectAction({ name: "Served", areaId: "dev" });
+  const page = await app.open("/settings/projects");
+  const project = page.getByRole("region", { name: "Served" });
+  await project.getByRole("button", { name: "Change" }).click();
+  await project.getByRole("button", { name: "Only these" }).click();
+  await project.getByRole("button", { name: "MCP servers for Served" }).click();
+  for (const name of ["docs", "web"]) await page.getByRole("option", { name }).click();
+  const stored = () => JSON.parse(readFileSync(join(app.folder, "data/device.json"), "utf8")).servers[id!];
+  await expect.poll(stored).toEqual(["docs", "web"]);
+  await page.keyboard.press("Escape");
+
+  const added = page.getByRole("region", { name: "New project" });
+  const name = added.getByLabel("Project name");
+  await name.fill("Lost and found");
+  await added.getByRole("button", { name: "Project folder" }).click();
+  await added.getByRole("textbox", { name: "Project folder" }).fill("/nowhere");
+  await added.getByRole("button", { name: "Add project" }).click();
+  await toast(page, "Can't use the folder /nowhere");
+  await expect.poll(() => name.inputValue()).toBe("Lost and found");
+  await added.getByText("/nowhere").waitFor();
 });
 
 test("a language chosen in one window turns the others too, around what is being typed there", async () => {

@@ -75,8 +75,10 @@ export function folderExtras(folder: string): FolderExtras {
 }
 
 /** The MCP servers that each agent could be given in a folder, or anywhere. */
-export function serverChoices(folder: string | null): Record<Agent, string[]> {
-  const here = folder ? folderExtras(folder) : null;
+export function serverChoices(
+  folder: string | null,
+  here = folder ? folderExtras(folder) : null,
+): Record<Agent, string[]> {
   const approved = here?.claudeMcp.filter((server) => server.approved).map(({ name }) => name);
   return {
     claude: listed(

@@ -119,7 +119,7 @@ export const markProject = (project: Linked) => mark("project", project);
 export const markArea = (area: Linked) => mark("area", area);
 
 /** The projects and areas with a folder here whose marker doesn't name them. */
-async function unmarked(): Promise<{ projects: Project[]; areas: Area[] }> {
+export async function unmarked(): Promise<{ projects: Project[]; areas: Area[] }> {
   if (!(await marksFolders())) return { projects: [], areas: [] };
   const isUnmarked = (kind: "project" | "area", { id, folder }: Linked) =>
     folder && !folderProblem(folder) && readMarker(folder)?.[kind]?.id !== id.toLowerCase();

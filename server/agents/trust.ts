@@ -9,11 +9,19 @@ import { claudeConfigFile, codexConfigFile } from "./places.ts";
 const sameCase = (path: string) => path.toLowerCase().normalize("NFC");
 const withSlashes = (path: string) => path.replaceAll("\\", "/");
 
+/** What a configuration keeps about folders. A page may ask for hundreds of them. */
+const entriesOf = new WeakMap<Config, Map<string, Config | null>>();
+
 /** What Claude Code keeps about one folder. */
 export function claudeFolderEntry(config: Config | null, folder: string): Config | null {
-  const wanted = sameCase(withSlashes(resolve(folder)));
-  const entries = Object.entries(recordOf(config?.projects) ?? {});
-  return entries.filter(([key]) => sameCase(key) === wanted).map(([, entry]) => recordOf(entry))[0] ?? null;
+  if (!config) return null;
+  let entries = entriesOf.get(config);
+  if (!entries) {
+    const all = Object.entries(recordOf(config.projects) ?? {}).toReversed();
+    entries = new Map(all.map(([key, entry]) => [sameCase(key), recordOf(entry)]));
+    entriesOf.set(config, entries);
+  }
+  return entries.get(sameCase(withSlashes(resolve(folder)))) ?? null;
 }
 
 /**

@@ -32,7 +32,7 @@ type ImportProps = {
 };
 
 /** Makes the folders in which the user works into areas and projects. */
-function ImportProjects({ areas, auto = false, onClose }: ImportProps) {
+export function ImportProjects({ areas, auto = false, onClose }: ImportProps) {
   const t = useTranslation();
   const { run, pending } = useAction();
   const [found, setFound] = useState<FoundWork | null>(null);

@@ -20,6 +20,7 @@ const ICONS: Record<SettingsSectionId, IconName> = {
   preferences: "target",
   computer: "laptop",
   sessions: "terminal",
+  projects: "folder",
   mcp: "plug",
 };
 

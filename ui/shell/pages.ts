@@ -1,7 +1,7 @@
 import type { IconName } from "./icons.tsx";
 
 /** Pages that are still to come: the frame doesn't lead to them. Take yours out when you add it. */
-const COMING = ["/settings/projects"];
+const COMING: string[] = [];
 
 export const hasPage = (href: string) => !COMING.includes(href);
 

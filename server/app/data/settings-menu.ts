@@ -1,7 +1,15 @@
 import type { Translator } from "../../domain/translate.ts";
 
 export type SettingsSectionId =
-  "computers" | "data" | "appearance" | "planning" | "preferences" | "computer" | "sessions" | "mcp";
+  | "computers"
+  | "data"
+  | "appearance"
+  | "planning"
+  | "preferences"
+  | "computer"
+  | "sessions"
+  | "projects"
+  | "mcp";
 
 type SettingsEntry = { id: SettingsSectionId; label: string; hint: string };
 
@@ -45,6 +53,11 @@ export function settingsMenu(t: Translator): SettingsGroup[] {
           id: "sessions",
           label: t("Sessions"),
           hint: t("How agent sessions start on this computer."),
+        },
+        {
+          id: "projects",
+          label: t("Projects"),
+          hint: t("Area workspaces and each project's folder, agent and MCP servers on this computer."),
         },
         { id: "mcp", label: t("MCP server"), hint: t("How Claude Code and Codex reach Tavrenly.") },
       ],

@@ -7,6 +7,7 @@ import { DataSettings } from "../../../../../ui/settings/data.tsx";
 import { McpSettings } from "../../../../../ui/settings/mcp.tsx";
 import { PlanningSettings } from "../../../../../ui/settings/planning.tsx";
 import { PreferencesSettings } from "../../../../../ui/settings/preferences.tsx";
+import { ProjectSettings } from "../../../../../ui/settings/projects.tsx";
 import { SessionSettings } from "../../../../../ui/settings/sessions.tsx";
 import { ComputersView } from "../../../../../ui/views/computers/computers-view.tsx";
 import { mcpLinks } from "../../../../agents/mcp-links.ts";
@@ -18,6 +19,7 @@ import { encryptedAtRest } from "../../../../device/protected-files.ts";
 import type { AgentTools } from "../../../../domain/types.ts";
 import { store } from "../../../../store/facade.ts";
 import { computersPage } from "../../../data/computers-page.ts";
+import { projectSettings } from "../../../data/project-settings.ts";
 import { type SettingsSectionId, settingsMenu } from "../../../data/settings-menu.ts";
 import { plannerGate } from "../../../gate.ts";
 import { getTranslation } from "../../../translation.ts";
@@ -52,6 +54,7 @@ const VIEWS: Record<SettingsSectionId, () => ReactNode> = {
     const device = { terminal, claudeCommand, codexCommand, trustFolders };
     return <SessionSettings device={device} platform={process.platform} />;
   },
+  projects: async () => <ProjectSettings {...(await projectSettings())} />,
   mcp: () => (
     <McpSettings
       mcp={{ url: mcpUrl(), token: deviceConfig().ownerToken }}

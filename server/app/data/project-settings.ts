@@ -1,0 +1,49 @@
+import { type FolderExtras, folderExtras, serverChoices } from "../../agents/extras.ts";
+import { unmarked } from "../../agents/markers.ts";
+import { breathe } from "../../agents/pace.ts";
+import { projectServers } from "../../device/config.ts";
+import { withinReach } from "../../device/folders.ts";
+import type { Agent, Area, Project } from "../../domain/types.ts";
+import { store } from "../../store/facade.ts";
+
+/** What the agents of a project's sessions get besides the planner's own server. */
+export type ServersView = {
+  /** What the project's folder adds to them; null without one. */
+  extras: FolderExtras | null;
+  /** The MCP servers that each agent could be given. */
+  choices: Record<Agent, string[]>;
+  /** The chosen ones; null for all. */
+  servers: string[] | null;
+};
+
+export type ProjectSettingsData = {
+  projects: Project[];
+  areas: Area[];
+  /** By the projects' ids. */
+  agents: Record<string, ServersView>;
+  /** How many linked folders don't tell the user's other computers yet what they are. */
+  unmarked: number;
+};
+
+export async function projectSettings(): Promise<ProjectSettingsData> {
+  const [projects, areas, missing] = await Promise.all([store.listProjects(), store.listAreas(), unmarked()]);
+  const areaFolders = new Map(areas.map(({ id, folder }) => [id, folder]));
+  const folderOf = ({ folder, areaId }: Project) => folder ?? areaFolders.get(areaId) ?? null;
+  const inReach = new Set(await withinReach(projects.flatMap((project) => folderOf(project) ?? [])));
+
+  const known = new Map<string | null, Omit<ServersView, "servers">>();
+  const agents: ProjectSettingsData["agents"] = {};
+  for (const project of projects) {
+    const folder = folderOf(project);
+    const place = folder && inReach.has(folder) ? folder : null;
+    let view = known.get(place);
+    if (!view) {
+      await breathe();
+      const extras = place ? folderExtras(place) : null;
+      view = { extras, choices: serverChoices(place, extras) };
+      known.set(place, view);
+    }
+    agents[project.id] = { ...view, servers: projectServers(project.id) };
+  }
+  return { projects, areas, agents, unmarked: missing.projects.length + missing.areas.length };
+}
