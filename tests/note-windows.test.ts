@@ -77,3 +77,37 @@ test("notes stand where their user left them, also after the next start, and a c
   // Without it the others are arranged anew.
   await expect.poll(() => places(next)).toEqual(row.slice(0, 2));
 });
+
+test("all open tasks float on the screen that their user chooses, and each follows its task", async () => {
+  const desktop = await startDesktop();
+  await desktop.press({ do: "set", settings: { displays: [MAIN, SECOND] } });
+  const page = await desktop.planner();
+  const act = actionsOf(page);
+  for (let number = 1; number <= 14; number++) await act("createTaskAction", { title: `Task ${number}` });
+  await page.getByRole("button", { name: "Show task notes" }).click();
+  await page.getByRole("button", { name: "Use screen 2" }).click();
+  const dialog = page.getByRole("dialog");
+  await dialog.getByText("This screen fits 12 readable notes.").waitFor();
+  // The page reads its data again, which must not take the question back.
+  await act("createTaskAction", { title: "Another" });
+  const inbox = (open: number) => page.locator("a[href='/inbox']", { hasText: String(open) });
+  await inbox(15).waitFor();
+  await dialog.getByRole("button", { name: "Show notes" }).click();
+  await page.getByText("Opened 12 of 14 notes. This display has no room").waitFor();
+  const shown = async () => (await notesOf(desktop)).filter(({ opacity }) => opacity === 1);
+  await expect.poll(shown).toHaveLength(12);
+  const first = async () => (await shown())[0]?.bounds;
+  await expect.poll(first).toEqual({ x: -340, y: 136, width: 324, height: 224 });
+
+  const card = page
+    .context()
+    .pages()
+    .find((one) => one.url().includes("/floating/task/1?"))!;
+  const asked: string[] = [];
+  card.on("request", (request) => asked.push(new URL(request.url()).pathname));
+  await act("updateTaskAction", 1, { title: "Renamed" });
+  await card.getByRole("heading", { name: "Renamed" }).waitFor();
+  expect(asked).not.toContain("/api/state");
+  await card.getByRole("button", { name: "Mark as done" }).click();
+  await inbox(14).waitFor();
+});
