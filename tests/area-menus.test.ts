@@ -128,3 +128,18 @@ test("a search doesn't open over a question, nor does its Enter answer one", asy
   await question.waitFor({ state: "detached" });
   await row(page, "Health").waitFor();
 });
+
+test("an area's workspace is set in its menu, which closes once it is saved", async () => {
+  const page = await open();
+  await row(page, "Learning").click({ button: "right" });
+  await entry(page, "Workspace…").click();
+  await page.getByRole("button", { name: "Workspace for Learning" }).click();
+  await page.keyboard.type("/nowhere");
+  await page.keyboard.press("Enter");
+  await page.getByRole("status").filter({ hasText: "That folder doesn't exist." }).waitFor();
+  const field = page.getByRole("textbox", { name: "Workspace for Learning" });
+  await field.fill("/tmp");
+  await field.press("Enter");
+  await page.getByRole("status").filter({ hasText: "Workspace saved" }).waitFor();
+  await page.getByRole("menu").waitFor({ state: "detached" });
+});

@@ -1,3 +1,5 @@
+"use client";
+
 import { repoLink } from "../../server/domain/repo-form.ts";
 import type { Area } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";

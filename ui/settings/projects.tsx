@@ -1,6 +1,6 @@
 "use client";
 
-import { useState } from "react";
+import { useState, useSyncExternalStore } from "react";
 import type { ProjectSettingsData, ServersView } from "../../server/app/data/project-settings.ts";
 import { AGENT_LABEL, DOER_LABEL } from "../../server/domain/agents.ts";
 import { projectColor } from "../../server/domain/palette.ts";
@@ -19,10 +19,20 @@ import { Button, Dot, Menu, toast } from "../shell/ui.tsx";
 import { SettingsSection, saying } from "./blocks.tsx";
 import { ProjectServersChooser } from "./project-servers.tsx";
 
+const unchanging = () => () => {};
+
+/** Hundreds of projects would hold the page up: the browser adds those that nobody sees at first. */
+const FIRST = 20;
+
 /** Where each project's sessions run on this computer, with which agent and which MCP servers. */
 export function ProjectSettings({ projects, areas, agents, unmarked }: ProjectSettingsData) {
   const t = useTranslation();
   const [importing, setImporting] = useState(false);
+  const most = useSyncExternalStore(
+    unchanging,
+    () => projects.length,
+    () => FIRST,
+  );
   return (
     <>
       {unmarked > 0 && <MarkerBanner count={unmarked} />}
@@ -50,7 +60,7 @@ export function ProjectSettings({ projects, areas, agents, unmarked }: ProjectSe
           "A session uses its task's folder, then its project's, then its area's workspace. Without any of these, Tavrenly makes an empty folder for the task.",
         )}
       >
-        {projects.map((project) => (
+        {projects.slice(0, most).map((project) => (
           <ProjectBlock key={project.id} project={project} areas={areas} view={agents[project.id]} />
         ))}
         <NewProject areas={areas} />

@@ -1,6 +1,6 @@
 "use client";
 
-import { useState } from "react";
+import { type ComponentType, useState } from "react";
 import type { UsageCounts } from "../../server/domain/counts.ts";
 import { PALETTE } from "../../server/domain/palette.ts";
 import type { Translator } from "../../server/domain/translate.ts";
@@ -46,18 +46,23 @@ export function useRunInTurn<Item>(items: readonly Item[]) {
     });
 }
 
+/** Sets an area's folder on this computer. It comes from the room of the sessions, which is above this one. */
+export type WorkspaceField = ComponentType<{ area: Area; onSaved: () => void }>;
+
 type AreaMenuProps = MenuProps & {
   area: Area;
+  Workspace?: WorkspaceField;
   onRename: () => void;
   onNewProject: () => void;
   onMoveUp?: () => void;
   onMoveDown?: () => void;
 };
 
-export function AreaMenu({ area, anchor, usage, onClose, ...on }: AreaMenuProps) {
+export function AreaMenu({ area, anchor, usage, Workspace, onClose, ...on }: AreaMenuProps) {
   const t = useTranslation();
   const { run } = useAction();
   const [deleting, setDeleting] = useState(false);
+  const [isPlacing, setPlacing] = useState(false);
   const closing = (act: () => void) => () => {
     onClose();
     act();
@@ -94,6 +99,21 @@ export function AreaMenu({ area, anchor, usage, onClose, ...on }: AreaMenuProps)
       <PopoverLink icon={<Icon name="layers" size={14} />} href={`/area/${area.id}`} onClick={onClose}>
         {t("Open tasks")}
       </PopoverLink>
+      {Workspace && (
+        <PopoverItem
+          icon={<Icon name="folder" size={14} />}
+          hint={<Icon name={isPlacing ? "chevronDown" : "chevronRight"} size={12} />}
+          expanded={isPlacing}
+          onClick={() => setPlacing(!isPlacing)}
+        >
+          {t("Workspace…")}
+        </PopoverItem>
+      )}
+      {Workspace && isPlacing && (
+        <div className="px-2.5 pt-1 pb-2">
+          <Workspace key={area.folder} area={area} onSaved={onClose} />
+        </div>
+      )}
       {(on.onMoveUp || on.onMoveDown) && <PopoverSeparator />}
       {on.onMoveUp && (
         <PopoverItem

@@ -9,7 +9,7 @@ import { nextColor, projectColor } from "../../server/domain/palette.ts";
 import type { Area, Project } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction, useOptimisticList } from "./action.ts";
-import { AreasMenu } from "./area-menus.tsx";
+import { AreasMenu, type WorkspaceField } from "./area-menus.tsx";
 import { send } from "./events.ts";
 import { AreaIconSvg, AreaPicture, Icon, ProgressRing } from "./icons.tsx";
 import { useTranslation } from "./language.tsx";
@@ -34,6 +34,7 @@ import { isRow, type OpenMenu, type Row, RowMenu, useAreaRows } from "./use-area
 type Props = Pick<ShellData, "areas" | "projects" | "usage"> & {
   /** Of the page that is open. */
   path: string;
+  Workspace?: WorkspaceField;
   selection: Selection | null;
   onSelect: (selection: Selection | null) => void;
   /** A menu is open, or a name being written. */
@@ -49,7 +50,7 @@ const renaming =
     list.map((item) => (item.id === id ? { ...item, name } : item));
 
 /** The areas with their projects: they are opened, named, selected and put in order here. */
-export function SidebarAreas({ usage, path, selection, onSelect, onBusy, ...stored }: Props) {
+export function SidebarAreas({ usage, path, Workspace, selection, onSelect, onBusy, ...stored }: Props) {
   const t = useTranslation();
   const { run } = useAction();
   const [areas, showAreas] = useOptimisticList(stored.areas, apply<Area>);
@@ -324,13 +325,13 @@ export function SidebarAreas({ usage, path, selection, onSelect, onBusy, ...stor
           onDeleted={() => onSelect(null)}
         />
       ) : (
-        <RowMenu {...{ rows, areas, projects, usage }} onMove={moveArea} />
+        <RowMenu {...{ rows, areas, projects, usage, Workspace }} onMove={moveArea} />
       )}
     </div>
   );
 }
 
-type SelectionMenuProps = Omit<Props, "path" | "selection" | "onSelect" | "onBusy"> & {
+type SelectionMenuProps = Omit<Props, "path" | "Workspace" | "selection" | "onSelect" | "onBusy"> & {
   menu: OpenMenu;
   onClose: () => void;
   onDeleted: () => void;

@@ -3,6 +3,7 @@
 import { usePathname } from "next/navigation";
 import { useState } from "react";
 import type { ShellData, SidebarCounts } from "../../server/app/data/shell.ts";
+import type { WorkspaceField } from "./area-menus.tsx";
 import { send } from "./events.ts";
 import { Icon } from "./icons.tsx";
 import { useTranslation } from "./language.tsx";
@@ -21,7 +22,13 @@ const COUNTS: Record<string, keyof SidebarCounts> = {
 };
 
 /** The way to every page, to the search and to the areas with their projects. */
-export function Sidebar({ areas, projects, counts, usage }: Omit<ShellData, "approvals">) {
+export function Sidebar({
+  areas,
+  projects,
+  counts,
+  usage,
+  Workspace,
+}: Omit<ShellData, "approvals"> & { Workspace?: WorkspaceField }) {
   const t = useTranslation();
   const path = usePathname();
   const [selection, setSelection] = useState<Selection | null>(null);
@@ -57,7 +64,7 @@ export function Sidebar({ areas, projects, counts, usage }: Omit<ShellData, "app
           </PageLink>
         ))}
         <SidebarAreas
-          {...{ areas, projects, usage, path, selection }}
+          {...{ areas, projects, usage, path, selection, Workspace }}
           onSelect={setSelection}
           onBusy={setBusy}
         />

@@ -2,7 +2,7 @@ import { type ReactNode, useCallback, useState } from "react";
 import type { Area, Project } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "./action.ts";
-import { AreaMenu, type MenuProps } from "./area-menus.tsx";
+import { AreaMenu, type MenuProps, type WorkspaceField } from "./area-menus.tsx";
 import type { PopoverAnchor } from "./layers.ts";
 import { useNewProject } from "./new-project.ts";
 import { ProjectMenu } from "./project-menus.tsx";
@@ -75,12 +75,13 @@ type RowMenuProps = Pick<MenuProps, "usage"> & {
   rows: ReturnType<typeof useAreaRows>;
   areas: Area[];
   projects: Project[];
+  Workspace?: WorkspaceField;
   /** Moves an area up or down, where the list has an order of its own to change. */
   onMove?: (areaId: string, step: -1 | 1) => void;
 };
 
 /** The menu that is open for a single row. */
-export function RowMenu({ rows, areas, projects, usage, onMove }: RowMenuProps): ReactNode {
+export function RowMenu({ rows, areas, projects, usage, Workspace, onMove }: RowMenuProps): ReactNode {
   const { menu, setMenu, setRenamed, startProject } = rows;
   if (!menu) return null;
   const { kind, id, anchor } = menu;
@@ -102,7 +103,7 @@ export function RowMenu({ rows, areas, projects, usage, onMove }: RowMenuProps):
     <AreaMenu
       key={id}
       {...common}
-      area={area}
+      {...{ area, Workspace }}
       onNewProject={() => startProject(id)}
       onMoveUp={move(-1)}
       onMoveDown={move(1)}

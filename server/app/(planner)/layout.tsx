@@ -5,6 +5,7 @@ import { NoteLayoutMenu } from "../../../ui/notes/layout-menu.tsx";
 import { NotesToggle } from "../../../ui/notes/notes-toggle.tsx";
 import { ImportOffer } from "../../../ui/onboarding/import-projects.tsx";
 import { Approvals } from "../../../ui/sessions/approvals.tsx";
+import { AreaWorkspace } from "../../../ui/sessions/area-workspace.tsx";
 import { ExecutionProvider } from "../../../ui/sessions/execution.tsx";
 import { AppHeader } from "../../../ui/shell/header.tsx";
 import { LiveRefresh } from "../../../ui/shell/live-refresh.tsx";
@@ -34,7 +35,7 @@ export default async function PlannerLayout({ children }: { children: ReactNode 
           <NoteLayoutMenu />
           <DisplayChooserHost />
         </AppHeader>
-        <Sidebar {...shell} />
+        <Sidebar {...shell} Workspace={execution.desktop ? AreaWorkspace : undefined} />
         <SidebarScript nonce={(await headers()).get("x-nonce") ?? undefined} />
         <main className="sheet">{children}</main>
         {approvals.length > 0 && <Approvals items={approvals} />}

@@ -4,6 +4,8 @@ import type { ReactNode } from "react";
 import type { UsageCounts } from "../../../server/domain/counts.ts";
 import { nextColor, projectColor } from "../../../server/domain/palette.ts";
 import type { Area, Project } from "../../../server/domain/types.ts";
+import { AreaWorkspace } from "../../sessions/area-workspace.tsx";
+import { useExecution } from "../../sessions/execution.tsx";
 import { ViewHeader } from "../../shell/heads.tsx";
 import { AreaMark, Icon, ProgressRing } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
@@ -23,6 +25,7 @@ type ProjectsProps = {
 export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
   const t = useTranslation();
   const rows = useAreaRows();
+  const { desktop } = useExecution();
   const { menu, renamed, folded, fold, creating, startArea, startProject, endCreating } = rows;
   const rowOf = (kind: Row["kind"], id: string) => ({
     isOpen: isRow({ kind, id }, menu),
@@ -177,7 +180,7 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
           </p>
         </div>
       )}
-      <RowMenu {...{ rows, areas, projects, usage }} />
+      <RowMenu {...{ rows, areas, projects, usage }} Workspace={desktop ? AreaWorkspace : undefined} />
     </section>
   );
 }
