@@ -195,6 +195,7 @@ function codexHooks(config: string | null, hooksFile: string): string[] {
 }
 
 function skillsIn(folder: string): number {
+  if (!existsSync(folder)) return 0;
   try {
     return readdirSync(folder).filter((name) => existsSync(join(folder, name, "SKILL.md"))).length;
   } catch {

@@ -1,4 +1,4 @@
-import { readFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { readJson, recordOf } from "../domain/json.ts";
@@ -26,6 +26,8 @@ export const codexTranscripts = () => join(codexDir(), "sessions");
 
 /** What one of these files holds. One that can't be read is as good as none. */
 export function textIn(file: string): string | null {
+  // Most folders have none of them, and an error costs ten times as much as the question.
+  if (!existsSync(file)) return null;
   try {
     return readFileSync(file, "utf8");
   } catch {
