@@ -191,6 +191,7 @@ export function FolderField(props: FolderFieldProps) {
               ref={control as RefObject<HTMLButtonElement>}
               type="button"
               className={cx(
+                "min-w-0",
                 variant === "box" ? "field flex items-center gap-2 hover:bg-hover" : "value",
                 height,
                 !shown && "unset text-mut",
