@@ -1,10 +1,14 @@
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, join } from "node:path";
+
+const NAME = "tavrenly-tests-";
 
 /** All temporary folders of a run lie in one that goes with it, so no test has to remove its own. */
 export default function useTempFolder() {
-  const folder = mkdtempSync(join(tmpdir(), "tavrenly-tests-"));
+  // Unit and browser tests share it: in a folder within the folder the browser's socket has too long a path to open.
+  if (basename(tmpdir()).startsWith(NAME)) return;
+  const folder = mkdtempSync(join(tmpdir(), NAME));
   for (const name of ["TMPDIR", "TEMP", "TMP"]) process.env[name] = folder;
   return () => rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
 }
