@@ -164,8 +164,8 @@ export const DayHeads = memo(function DayHeads({
                   <span className="@max-2xl/view:hidden">
                     {missed ? (
                       <>
-                        <span className="@max-[880px]/view:hidden">{t("{0} missed", [tasks.length])}</span>
-                        <span className="@min-[880px]/view:hidden">{tasks.length}</span>
+                        <span className="@max-[940px]/view:hidden">{t("{0} missed", [tasks.length])}</span>
+                        <span className="@min-[940px]/view:hidden">{tasks.length}</span>
                       </>
                     ) : (
                       <>
