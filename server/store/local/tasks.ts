@@ -84,17 +84,20 @@ export function createTask(input: TaskInput): Task {
 function nextKey(areaId: string | null): string {
   const area = areaId ? listAreas().find(({ id }) => id === areaId) : { key: "INB" };
   const prefix = area?.key ?? "TSK";
-  const numbers = keptTasks(readTasks)
-    .filter((task) => task.key.toUpperCase().startsWith(`${prefix}-`))
-    .map((task) => Number(task.key.split("-")[1]) || 0);
-  return `${prefix}-${next(numbers)}`;
+  const number = "CAST(substr(key, instr(key, '-') + 1) AS INTEGER)";
+  return `${prefix}-${nextOf(number, "key LIKE ?", `${prefix}-%`)}`;
 }
 
-function nextSortOrder(projectId: string | null): number {
-  return next(listTasks({ projectId }).map((task) => task.sortOrder));
-}
+const nextSortOrder = (projectId: string | null) => nextOf("sort_order", "project_id IS ?", projectId);
 
-const next = (numbers: number[]) => 1 + numbers.reduce((largest, number) => Math.max(largest, number), 0);
+/** One more than the largest. A transaction can't use the tasks kept in memory, and reading them all takes long. */
+function nextOf(number: string, which: string, value: string | null): number {
+  const { largest } = db().one<{ largest: number }>(
+    `SELECT coalesce(max(${number}), 0) AS largest FROM tasks WHERE ${which}`,
+    value,
+  )!;
+  return 1 + largest;
+}
 
 export function updateTask(taskId: number, patch: TaskPatch): void {
   if (patch.folder !== undefined) {
@@ -154,7 +157,7 @@ export function deleteTask(taskId: number): void {
 
 export function addSubtask(taskId: number, title: string): void {
   const sorts = getTask(taskId)?.subtasks.map((subtask) => subtask.sort) ?? [];
-  db().insert("subtasks", { task_id: taskId, title: title.trim(), sort: next(sorts) });
+  db().insert("subtasks", { task_id: taskId, title: title.trim(), sort: 1 + Math.max(0, ...sorts) });
 }
 
 export function setSubtaskDone(subtaskId: number, done: boolean): void {
