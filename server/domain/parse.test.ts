@@ -97,6 +97,7 @@ test("the first date is taken out of the title, whatever stands around it", () =
     ["Move the meeting to friday", "Move the meeting", "2026-03-06"],
     ["Pay the bill (due 15 march)", "Pay the bill", "2026-03-15"],
     ["Book the trip in march", "Book the trip", "2026-03-04"],
+    ["Urlop w maju", "Urlop", "2026-05-01"],
     ["Book the trip in april", "Book the trip", "2026-04-01"],
     ["Zapłać czynsz do 10 marca", "Zapłać czynsz", "2026-03-10"],
     ["Things to do tomorrow", "Things to do", "2026-03-05"],

@@ -32,6 +32,23 @@ const POLISH_DATE_WORDS: Readonly<Record<string, string>> = Object.fromEntries(
     december: "grudnia grudzień",
   }).flatMap(([english, polish]) => polish.split(" ").map((word) => [word, english])),
 );
+/** How a month is called after "w" alone: "po marcu" names no day in it. */
+const MONTHS_AFTER_IN: Readonly<Record<string, string>> = {
+  styczniu: "january",
+  lutym: "february",
+  marcu: "march",
+  kwietniu: "april",
+  maju: "may",
+  czerwcu: "june",
+  lipcu: "july",
+  sierpniu: "august",
+  wrześniu: "september",
+  wrzesniu: "september",
+  październiku: "october",
+  pazdzierniku: "october",
+  listopadzie: "november",
+  grudniu: "december",
+};
 
 const longestFirst = (words: string[]) => words.sort((a, b) => b.length - a.length).join("|");
 
@@ -70,7 +87,7 @@ const POLISH_PHRASE = new RegExp(
     `za (?<count>\\d+|${longestFirst(Object.keys(COUNTS))}) (?<unit>${longestFirst(Object.keys(POLISH_UNITS))})(?:(?<=min|godz)\\.)?`,
     `${NOT_FOR}za (?<one>${Object.keys(ONES).join("|")})(?! (?:\\d|${DATE_WORD}))`,
     `(?<day>${DAY_OF_MONTH})\\.?(?= (?:o |(?:o )?godz\\.? |(?=\\d+[:.]))\\d)`,
-    `we? (?:(?:ten|t[eęąo]|najbliższ\\p{L}+|każd\\p{L}+) )?(?<inDay>${DATE_WORD})`,
+    `we? (?:(?:ten|t[eęąo]|najbliższ\\p{L}+|każd\\p{L}+) )?(?:(?<inDay>${DATE_WORD})|(?<inMonth>${longestFirst(Object.keys(MONTHS_AFTER_IN))}))`,
     `(?:we? )?${NEXT} (?<next>tydzień|tydzien|tygodniu|${DATE_WORD})`,
     `(?:o (?:godzinie )?|(?:o )?godz(?:\\. ?| ))(?<time>${TIME})(?: (?<half>${longestFirst(Object.keys(HALVES))}))?(?! \\p{L}+[ae]ch(?!\\p{L}))`,
     `(?:od )?(?<firstDay>${DAY_OF_MONTH})(?: do | ?[-–] ?)(?<lastDay>${DAY_OF_MONTH})`,
@@ -134,6 +151,7 @@ function inEnglish(said: Record<string, string | undefined>): string {
   if (said.fromDay) return `${said.fromDay} to ${said.toDay}`.replace(/\p{L}+/gu, englishOf);
   if (said.endOf) return `end of ${/^mies/i.test(said.endOf) ? "month" : englishOf(said.endOf)}`;
   if (said.next) return `next ${/^tyg|^tyd/i.test(said.next) ? "week" : englishOf(said.next)}`;
+  if (said.inMonth) return MONTHS_AFTER_IN[said.inMonth.toLowerCase()]!;
   return englishOf(said.inDay ?? said.word ?? "");
 }
 

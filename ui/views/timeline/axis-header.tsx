@@ -3,7 +3,7 @@ import { fmtDay } from "../../../server/domain/dates.ts";
 import { useTranslation } from "../../shell/language.tsx";
 import { cx, Dot } from "../../shell/ui.tsx";
 import { useAddOnClick } from "../view-helpers.tsx";
-import { axisLabels, daysFrom } from "./axis-labels.ts";
+import { axisLabels, daysFrom, NUMBERS_FROM } from "./axis-labels.ts";
 import { NamesColumn } from "./names.tsx";
 import { dayAt, HOURS_FROM, type TimelineScale } from "./scale.ts";
 
@@ -51,7 +51,16 @@ export function AxisHeader({ scrollLeft, ...axis }: AxisProps & { scrollLeft: nu
               style={{ left: x, width }}
             >
               {weekday && <span className={look === "weekend" ? "text-dim" : "text-mut"}>{weekday}</span>}
-              <b className={cx("font-normal", DAY_LOOKS[look])}>{number}</b>
+              {/* Between other numbers today's mark stays within its day. */}
+              <b
+                className={cx(
+                  "flex justify-center font-normal",
+                  scale.dayW >= NUMBERS_FROM && "max-w-full",
+                  DAY_LOOKS[look],
+                )}
+              >
+                {number}
+              </b>
             </span>
           ))}
         </div>

@@ -1,4 +1,4 @@
-import { addDaysStr, hhmm, parseLocal } from "../../../server/domain/dates.ts";
+import { dayDiff, hhmm, parseLocal } from "../../../server/domain/dates.ts";
 import { DAYS } from "../../../server/domain/day-axis.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import { dayAt, HOURS_FROM, hourStep, type TimelineScale, textWidth } from "./scale.ts";
@@ -75,7 +75,9 @@ function hourLabels(scale: TimelineScale, days: number[], scrollLeft: number, t:
 /** Below this width of a day there may be no room for a month's whole name. */
 const MONTHS_FROM = 10;
 /** Below this one only Mondays have a number: those of all days would run into each other. */
-const NUMBERS_FROM = 16;
+export const NUMBERS_FROM = 16;
+/** From the middle of today's mark to that of the next number beside it. */
+const ROOM_OF_TODAY = 20;
 
 /** On the first of a month, and at the left edge unless the next month begins right after it. */
 function monthLabel(
@@ -106,8 +108,9 @@ function isNumbered({ from, dayW, today }: TimelineScale, position: number): boo
   if (dayW >= NUMBERS_FROM) return true;
   const day = dayAt(from, position);
   if (day === today) return true;
-  // Today's number stands beside that of its Monday.
-  return position % 7 === 0 && !(day < today && addDaysStr(day, 6) >= today);
+  // Today's number stands in place of its Monday's, and of the next one's when that begins under it.
+  const ahead = dayDiff(today, day);
+  return position % 7 === 0 && (ahead < -6 || ahead * dayW >= ROOM_OF_TODAY);
 }
 
 /** The widest name of a weekday decides, so that they show or go together. */

@@ -168,8 +168,8 @@ function DayActivity({ activity, ctx }: { activity: EventOccurrence; ctx: TaskCo
         <Icon name="calendar" size={14} />
       </span>
       {/* As wide as a task's key and tick: all titles stand under each other. */}
-      <span className="when w-20.5">{`${fmtTime(start)}–${fmtTime(end)}`}</span>
-      <span className="title flex items-center">{title}</span>
+      <span className="when w-20.5 @max-md/view:w-auto">{`${fmtTime(start)}–${fmtTime(end)}`}</span>
+      <span className="title flex items-center @max-md/view:pl-8 max-sm:@max-md/view:pl-10">{title}</span>
       <span className="facts pr-1.75">
         {area && (
           <span className="fact about">
