@@ -4,8 +4,7 @@ import { beforeEach, expect, test } from "vitest";
 import { keyOf } from "../device/folders.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
-import { agentFiles } from "./agent-files.testing.ts";
-import { foldersOfRepos, importAreas, importProjects } from "./import.ts";
+import { importAreas, importProjects } from "./import.ts";
 
 let base: string;
 beforeEach(() => {
@@ -70,20 +69,7 @@ test("chosen folders become areas of different colours or the workspaces of exis
   const areas = await store.listAreas();
   expect(new Set(areas.map(({ color }) => color)).size).toBe(areas.length);
   expect(areas.find(({ id }) => id === "work")!.folder).toBe(at("three"));
-});
 
-test("the folders that hold a repository are the linked ones and those that discovery finds", async () => {
-  const files = agentFiles();
-  base = freshStart();
-  for (const name of ["shop", "shop-2", "other"]) {
-    files.write(
-      `home/code/${name}/.git/config`,
-      `[remote "origin"]\nurl = https://example.com/ann/${name.split("-")[0]}`,
-    );
-  }
-  const folders = [join(files.folder, "home", "code/shop-2"), join(files.folder, "home", "code/shop")];
-  await store.createProject({ name: "Shop", areaId: "work", folder: folders[0] });
-  files.write("claude/.claude.json", { projects: Object.fromEntries(folders.map((folder) => [folder, {}])) });
-  const found = await foldersOfRepos(["example.com/ann/shop", "example.com/ann/none"]);
-  expect(found).toEqual(new Map([["example.com/ann/shop", folders]]));
+  const again = await importAreas([{ folder: `${at("one")}/`, name: "Clients" }]);
+  expect([again.created, again.areaOf.get(keyOf(at("one")))]).toEqual([[], "clients"]);
 });

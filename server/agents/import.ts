@@ -1,14 +1,10 @@
 import { deviceConfig } from "../device/config.ts";
-import { folderProblem, keyOf, withinReach } from "../device/folders.ts";
-import { MODE } from "../device/mode.ts";
-import { repoIdentity } from "../device/repository.ts";
+import { folderProblem, keyOf } from "../device/folders.ts";
 import { nextColor } from "../domain/palette.ts";
 import type { Agent, Project } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
-import { findWork } from "./discovery.ts";
 import { linkFolder, linkWorkspace } from "./links.ts";
 import { markProject } from "./markers.ts";
-import { breathe } from "./pace.ts";
 
 /** A folder that becomes a project, or that of the project with the id. */
 export type ProjectRequest = {
@@ -79,11 +75,13 @@ export async function importAreas(
     const folder = trimmed(request.folder);
     const name = trimmed(request.name);
     const areaId = trimmed(request.areaId);
-    const existing = areas.find(({ id }) => id === areaId);
-    if (folderProblem(folder) || !(areaId ? existing : name)) {
-      skipped.push(existing?.name || name || folder || /* translated */ "an area");
+    const wanted = areas.find(({ id }) => id === areaId);
+    if (folderProblem(folder) || !(areaId ? wanted : name)) {
+      skipped.push(wanted?.name || name || folder || /* translated */ "an area");
       continue;
     }
+    // Asked for again after a refusal or in another window, it has become an area already.
+    const existing = wanted ?? areas.find(({ id }) => id === areaOf.get(keyOf(folder)));
     const area =
       existing ?? (await store.createArea({ name, color: nextColor(areas.map(({ color }) => color)) }));
     if (!existing) {
@@ -103,19 +101,3 @@ export async function importAreas(
 }
 
 const trimmed = (value: unknown) => (typeof value === "string" ? value.trim() : "");
-
-/** The folders on this computer that hold the repositories. One that no folder holds has no entry. */
-export async function foldersOfRepos(repos: readonly string[]): Promise<Map<string, string[]>> {
-  const found = new Map<string, string[]>();
-  if (MODE !== "desktop" || repos.length === 0) return found;
-  const { projects: candidates } = await findWork().catch(() => ({ projects: [] }));
-  const linked = (await store.listProjects()).flatMap(({ folder }) => folder ?? []);
-  for (const folder of await withinReach([
-    ...new Set([...linked, ...candidates.map(({ folder }) => folder)]),
-  ])) {
-    await breathe();
-    const repo = repoIdentity(folder);
-    if (repo && repos.includes(repo)) found.set(repo, [...(found.get(repo) ?? []), folder]);
-  }
-  return found;
-}

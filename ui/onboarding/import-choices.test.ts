@@ -36,7 +36,7 @@ const found = {
   projects: [
     folder("/acme/api", { area: "/acme", used: { claude: 2, codex: 2 } }),
     folder("/acme/web", { area: "/acme", used: { claude: 1, codex: 2 } }),
-    folder("/lab/one", { area: "/lab" }),
+    folder("/lab/one", { area: "/lab", used: { codex: 0 } }),
     folder("/shop", { joins: { id: "shop", name: "Shop" } }),
     folder("/used", { projectId: "used" }),
   ],
@@ -54,7 +54,7 @@ test("folders of repositories become areas with their projects, and an area is a
   expect(all.projects.map(({ folder, area, projectId, agent }) => [folder, area, projectId, agent])).toEqual([
     ["/acme/api", "/acme", null, "claude"],
     ["/acme/web", "/acme", null, "codex"],
-    ["/lab/one", "/lab", null, null],
+    ["/lab/one", "/lab", null, "codex"],
     ["/shop", null, "shop", null],
   ]);
 

@@ -66,7 +66,6 @@ export function importPlan({ projects, areas }: FoundWork, choices: Choices) {
   return {
     becomes,
     isChosen,
-    joined,
     visible,
     isAnyOpen: choosable.length > 0 || areas.some(({ areaId }) => !areaId),
     joining: choosable.filter(joined).length,
@@ -105,7 +104,8 @@ export function importPlan({ projects, areas }: FoundWork, choices: Choices) {
 
 export type ImportPlan = ReturnType<typeof importPlan>;
 
+/** It is known of some work only that there was any: its time is 0. */
 function lastAgent({ used: { claude, codex } }: FolderCandidate): Agent | null {
-  if (!codex) return claude ? "claude" : null;
-  return codex > (claude ?? 0) ? "codex" : "claude";
+  if (codex === undefined) return claude === undefined ? null : "claude";
+  return codex > (claude ?? -1) ? "codex" : "claude";
 }

@@ -11,18 +11,15 @@ import { FolderField } from "./folder-field.tsx";
 type AreaWorkspaceProps = {
   area: Area;
   onSaved?: () => void;
-  /** Folders that hold the area's repository. */
-  found?: readonly string[];
   /** Leaves out the heading. */
   bare?: boolean;
 };
 
 /** The folder on this computer for tasks of an area that have none of their own. */
-export function AreaWorkspace({ area, onSaved, found = [], bare = false }: AreaWorkspaceProps) {
+export function AreaWorkspace({ area, onSaved, bare = false }: AreaWorkspaceProps) {
   const t = useTranslation();
   const { run, pending } = useAction();
-  const known = useExecution().folders?.areas[area.id] ?? [];
-  const more = found.filter((folder) => !known.some((other) => other.folder === folder));
+  const { folders } = useExecution();
   const link = repoLink(area.repo);
 
   async function save(folder: string | null) {
@@ -51,7 +48,7 @@ export function AreaWorkspace({ area, onSaved, found = [], bare = false }: AreaW
         empty={t("Tavrenly's folder per task")}
         emptyTitle={t("No folder: Tavrenly makes an empty folder for each task, in its data folder")}
         clear={t("Remove the workspace")}
-        found={[...known, ...more.map((folder) => ({ folder, repo: area.repo, how: "repo" as const }))]}
+        found={folders?.areas[area.id]}
         onUse={(folder) => run(() => save(folder))}
         onChange={save}
         disabled={pending}

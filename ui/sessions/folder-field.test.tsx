@@ -47,7 +47,7 @@ test("a folder says whose it is", () => {
 
 test("an area without a workspace is offered the folders that were found for it", () => {
   const area = { id: "acme", name: "Acme", folder: null, repo: "example.com/acme/all" } as Area;
-  expect(wordsOf(<AreaWorkspace area={area} found={["/code/all", found.folder]} />)).toBe(
-    "Workspace for | Acme | example.com/acme/all | Tavrenly&#x27;s folder per task | Choose… | Found here: | …/clients/acme | +1 | Use",
+  expect(wordsOf(<AreaWorkspace area={area} />)).toBe(
+    "Workspace for | Acme | example.com/acme/all | Tavrenly&#x27;s folder per task | Choose… | Found here: | …/clients/acme | Use",
   );
 });
