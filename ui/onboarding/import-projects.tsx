@@ -38,9 +38,7 @@ export function ImportProjects({ areas, auto = false, onClose }: ImportProps) {
   const [found, setFound] = useState<FoundWork | null>(null);
   const [isFree, setFree] = useState(!auto);
   const [choices, setChoices] = useState<Choices>(() => suggestedChoices(NOTHING));
-  const [target, setTarget] = useState(
-    () => (areas.find(({ name }) => HOME_OF_PROJECTS.test(name)) ?? areas[0])?.id,
-  );
+  const [picked, setPicked] = useState<string>();
 
   const dismiss = () => {
     if (auto) actions.dismissImportAction().catch(() => {});
@@ -79,17 +77,21 @@ export function ImportProjects({ areas, auto = false, onClose }: ImportProps) {
   if (!isFree || (auto && !found)) return null;
 
   const { counts, needsArea } = plan;
+  // There may be none before the first import, which can make them and still be refused.
+  const target =
+    areas.find(({ id }) => id === picked) ??
+    areas.find(({ name }) => HOME_OF_PROJECTS.test(name)) ??
+    areas[0];
   const parts = (["area", "workspace", "project"] as const)
     .filter((noun) => counts[noun] > 0)
     .map((noun) => t.count(counts[noun], noun));
   const add = () =>
     run(async () => {
-      const answer = await actions.importProjectsAction(plan.projects, target ?? null, plan.areas);
+      const answer = await actions.importProjectsAction(plan.projects, target?.id ?? null, plan.areas);
       if (answer.ok) onClose();
       return answer;
     });
 
-  const area = areas.find(({ id }) => id === target);
   const title = t("Bring your projects over");
   return (
     <Dialog label={title} width={720} className="top-[9vh] max-h-[80vh]" onClose={dismiss}>
@@ -116,8 +118,8 @@ export function ImportProjects({ areas, auto = false, onClose }: ImportProps) {
               width={200}
               trigger={
                 <Button className="max-w-50">
-                  {area && <AreaMark area={area} />}
-                  <span className="truncate">{area?.name ?? t("Pick an area")}</span>
+                  {target && <AreaMark area={target} />}
+                  <span className="truncate">{target?.name ?? t("Pick an area")}</span>
                 </Button>
               }
               items={areas.map((area) => ({
@@ -125,7 +127,7 @@ export function ImportProjects({ areas, auto = false, onClose }: ImportProps) {
                 label: area.name,
                 icon: <AreaMark area={area} />,
               }))}
-              onSelect={setTarget}
+              onSelect={setPicked}
             />
           </>
         )}
@@ -135,7 +137,7 @@ export function ImportProjects({ areas, auto = false, onClose }: ImportProps) {
         </Button>
         <Button
           variant="primary"
-          disabled={pending || parts.length === 0 || (needsArea && !area)}
+          disabled={pending || parts.length === 0 || (needsArea && !target)}
           onClick={add}
         >
           {parts.length > 0 ? t("Add {0}", [listed(parts, t)]) : t("Add projects")}
@@ -177,14 +179,25 @@ function FoundList({ found, plan, areas, choices, setChoices }: ListProps) {
   );
   const rows = (holder: string | null) =>
     (byHolder.get(holder) ?? []).map((project) => (
-      <ProjectRow key={project.folder} {...{ project, plan, choices, setChoices, openedAt }} />
+      <ProjectRow
+        key={project.folder}
+        isChosen={choices.projects.has(project.folder)}
+        isOwn={choices.own.has(project.folder)}
+        name={choices.projectNames[project.folder]}
+        {...{ project, setChoices, openedAt }}
+      />
     ));
   const others = rows(null);
   return (
     <>
       {found.areas.map((area) => (
         <section key={area.folder} className="mb-2">
-          <AreaRow {...{ area, plan, areas, choices, setChoices }} />
+          <AreaRow
+            becomes={plan.becomes(area)}
+            isChosen={plan.isChosen(area)}
+            name={choices.areaNames[area.folder]}
+            {...{ area, areas, setChoices }}
+          />
           <div className="ml-6">{rows(area.folder)}</div>
         </section>
       ))}

@@ -1,4 +1,4 @@
-import type { Dispatch, ReactNode, SetStateAction } from "react";
+import { type Dispatch, memo, type ReactNode, type SetStateAction } from "react";
 import { HARNESS_LABEL } from "../../server/domain/agents.ts";
 import { dayDiff, toDateStr } from "../../server/domain/dates.ts";
 import type { AreaCandidate, FolderCandidate, FolderMatch } from "../../server/domain/found-work.ts";
@@ -7,7 +7,7 @@ import type { Area } from "../../server/domain/types.ts";
 import { AgentIcon, AreaMark, Icon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { Button, Menu } from "../shell/ui.tsx";
-import { type Choices, type ImportPlan, NEW_AREA, ONE_PROJECT } from "./import-choices.ts";
+import { type Choices, NEW_AREA, ONE_PROJECT } from "./import-choices.ts";
 
 const REASONS: Record<FolderMatch, string> = {
   marker: "tavrenly.md",
@@ -17,8 +17,9 @@ const REASONS: Record<FolderMatch, string> = {
 };
 
 type RowProps = {
-  plan: ImportPlan;
-  choices: Choices;
+  isChosen: boolean;
+  /** As it was changed to. */
+  name: string | undefined;
   setChoices: Dispatch<SetStateAction<Choices>>;
 };
 
@@ -81,19 +82,20 @@ function Unusable({ problem }: { problem: string }) {
   return <span title={t.generated(problem)}>{t("Can't be used")}</span>;
 }
 
+type AreaProps = RowProps & { area: AreaCandidate; areas: readonly Area[]; becomes: string };
+
 /** A folder that holds several projects. */
-export function AreaRow({
+export const AreaRow = memo(function AreaRow({
   area,
   areas,
-  plan,
-  choices,
+  becomes,
+  isChosen,
+  name: newName = area.name,
   setChoices,
-}: RowProps & { area: AreaCandidate; areas: readonly Area[] }) {
+}: AreaProps) {
   const t = useTranslation();
   const { folder, areaId, joins, asProject, problem } = area;
-  const becomes = plan.becomes(area);
   const existing = areas.find(({ id }) => id === (areaId ?? becomes));
-  const isChosen = plan.isChosen(area);
   const reason = joins && t(REASONS[joins.how]);
 
   let choice = t("Existing area");
@@ -113,7 +115,7 @@ export function AreaRow({
   if (problem) end = <Unusable problem={problem} />;
   let name: ReactNode = <span className="truncate text-fg">{existing?.name ?? area.name}</span>;
   if (!existing && isChosen) {
-    name = <NameField folder={folder} value={choices.areaNames[folder] ?? area.name} onChange={rename} />;
+    name = <NameField folder={folder} value={newName} onChange={rename} />;
   }
   return (
     <Row
@@ -160,21 +162,31 @@ export function AreaRow({
       )}
     </Row>
   );
-}
+});
+
+/** It gives way before the name does. */
+const FACT = "shrink-1000 truncate text-control text-mut";
+
+type ProjectProps = RowProps & {
+  project: FolderCandidate;
+  /** A new project, though the folder seems to belong to an existing one. */
+  isOwn: boolean;
+  openedAt: Date;
+};
 
 /** A folder that becomes a project, or that of an existing one. */
-export function ProjectRow({
+export const ProjectRow = memo(function ProjectRow({
   project,
-  plan,
-  choices,
+  isChosen,
+  isOwn,
+  name = project.name,
   setChoices,
   openedAt,
-}: RowProps & { project: FolderCandidate; openedAt: Date }) {
+}: ProjectProps) {
   const t = useTranslation();
   const { folder, projectId, joins, problem, holds, copyOf, used, sources } = project;
   const isOpen = !projectId && !problem;
-  const isChosen = isOpen && choices.projects.has(folder);
-  const joined = isOpen ? plan.joined(project) : null;
+  const joined = isOpen && !isOwn ? joins : null;
   const rename = (name: string) =>
     setChoices((all) => ({ ...all, projectNames: { ...all.projectNames, [folder]: name } }));
 
@@ -184,7 +196,7 @@ export function ProjectRow({
   return (
     <Row
       label={t("Import {0}", [project.name])}
-      checked={isChosen}
+      checked={isOpen && isChosen}
       disabled={!isOpen}
       onToggle={() => setChoices((all) => ({ ...all, projects: toggled(all.projects, folder) }))}
       folder={folder}
@@ -198,8 +210,8 @@ export function ProjectRow({
         </>
       }
     >
-      {isChosen && !joined ? (
-        <NameField folder={folder} value={choices.projectNames[folder] ?? project.name} onChange={rename} />
+      {isOpen && isChosen && !joined ? (
+        <NameField folder={folder} value={name} onChange={rename} />
       ) : (
         <span className={isOpen ? "truncate text-fg" : "truncate text-mut"}>
           {joined?.name ?? project.name}
@@ -222,15 +234,15 @@ export function ProjectRow({
           {joined ? t("Existing project") : t("New project")}
         </Button>
       )}
-      {holds > 1 && <span className="flex-none text-control text-mut">{t("{0} repositories", [holds])}</span>}
+      {holds > 1 && <span className={FACT}>{t("{0} repositories", [holds])}</span>}
       {copyOf && isOpen && (
-        <span className="truncate text-control text-mut" title={t("Another copy of the same repository")}>
+        <span className={FACT} title={t("Another copy of the same repository")}>
           {t("copy of {0}", [copyOf])}
         </span>
       )}
     </Row>
   );
-}
+});
 
 const sourcesText = (sources: FolderCandidate["sources"], t: Translator) =>
   sources
