@@ -30,6 +30,8 @@ export default defineConfig({
           // The build carries some of the sources along.
           exclude: ["**/node_modules/**", "**/.next/**"],
           globalSetup: "tests/temp-folder.ts",
+          setupFiles: "tests/as-new.ts",
+          isolate: false,
         },
       },
       {

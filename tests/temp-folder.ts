@@ -10,5 +10,7 @@ export default function useTempFolder() {
   if (basename(tmpdir()).startsWith(NAME)) return;
   const folder = mkdtempSync(join(tmpdir(), NAME));
   for (const name of ["TMPDIR", "TEMP", "TMP"]) process.env[name] = folder;
+  // Tests start hundreds of processes that load the same files; so each is compiled once.
+  process.env.NODE_COMPILE_CACHE = join(folder, "compiled");
   return () => rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
 }
