@@ -103,9 +103,8 @@ test("this computer's name and commands are saved when left, and a refused comma
   expect(await command.inputValue()).toBe("claude & more");
   await command.fill("claude --verbose");
   await page.keyboard.press("Enter");
-  await toast(page, "Saved");
-  const device = JSON.parse(readFileSync(join(app.folder, "data/device.json"), "utf8"));
-  expect(device).toMatchObject({ name: "My desk", claudeCommand: "claude --verbose" });
+  const device = () => JSON.parse(readFileSync(join(app.folder, "data/device.json"), "utf8"));
+  await expect.poll(device).toMatchObject({ name: "My desk", claudeCommand: "claude --verbose" });
 });
 
 test("quick presses among a project's MCP servers all count, and a refused project gives its words back", async () => {

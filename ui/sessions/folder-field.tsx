@@ -3,7 +3,7 @@ import type { FolderMatch, FoundFolder } from "../../server/domain/found-work.ts
 import { repoLink } from "../../server/domain/repo-form.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type { ActionResult } from "../../server/domain/types.ts";
-import { useAction, useOptimisticList } from "../shell/action.ts";
+import { useAction, useOptimisticValue } from "../shell/action.ts";
 import { Icon } from "../shell/icons.tsx";
 import { useEntry } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
@@ -109,15 +109,13 @@ type FolderFieldProps = {
   disabled?: boolean;
 };
 
-const saved = (_: (string | null)[], folder: string | null) => [folder];
-
 /** The folder on this computer in which agents work on something. */
 export function FolderField(props: FolderFieldProps) {
   const { name, label, inherited, empty, found = [], onUse, variant = "box", disabled } = props;
   const t = useTranslation();
   const isTavrenlys = useTavrenlyFolder();
   const { run } = useAction();
-  const [[value = null], show] = useOptimisticList([props.value], saved);
+  const [value, show] = useOptimisticValue(props.value);
   const save = (folder: string | null) => {
     show(folder);
     return props.onChange(folder);

@@ -61,7 +61,7 @@ export function SettingsShell({ menu, children }: { menu: SettingsGroup[]; child
       <div className="flex min-h-0 flex-1 max-lg:flex-col">
         <nav
           aria-label={t("Settings")}
-          className="w-54 flex-none overflow-auto border-line border-r p-2 text-mut max-lg:flex max-lg:w-auto max-lg:scroll-px-2 max-lg:gap-0.5 max-lg:border-r-0 max-lg:border-b"
+          className="w-54 flex-none overflow-auto border-line border-r p-2 text-mut max-lg:flex max-lg:w-auto max-lg:scroll-px-2 max-lg:gap-0.5 max-lg:border-r-0 max-lg:border-b max-lg:[scrollbar-width:none]"
         >
           {menu.map(({ label, pages }) => (
             <div key={pages[0]!.id} className="max-lg:contents">
@@ -112,8 +112,8 @@ export function SettingsSection({ title, action, note, children }: SectionProps)
     <section>
       {(title || action) && (
         <div className="mb-2 flex items-center">
-          <h3 className="flex-1 font-medium text-fg">{title}</h3>
-          {action}
+          {title && <h3 className="font-medium text-fg">{title}</h3>}
+          {action && <div className="ml-auto">{action}</div>}
         </div>
       )}
       <div className="divide-y divide-line rounded-card border border-line2">{children}</div>

@@ -1,6 +1,6 @@
 import type { DeviceSettings } from "../../server/app/actions/computers.ts";
 import { actions } from "../actions.ts";
-import { useAction, useOptimisticList } from "../shell/action.ts";
+import { useAction, useOptimisticValue } from "../shell/action.ts";
 import { useDraft } from "../shell/kept-text.ts";
 import { isEnter } from "../shell/text-fields.tsx";
 
@@ -36,12 +36,10 @@ export function DeviceText({ name, label, stored, maxLength }: TextProps) {
 
 type Value<Name extends keyof DeviceSettings> = DeviceSettings[Name];
 
-const chosen = <Setting,>(_: Setting[], setting: Setting) => [setting];
-
 /** One of this computer's settings, shown as chosen while it is being saved. */
 export function useDeviceSetting<Name extends keyof DeviceSettings>(name: Name, stored: Value<Name>) {
   const { run } = useAction();
-  const [[value = stored], show] = useOptimisticList<Value<Name>, Value<Name>>([stored], chosen);
+  const [value, show] = useOptimisticValue(stored);
   const choose = (next: Value<Name>) =>
     run(() => {
       show(next);

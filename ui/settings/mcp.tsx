@@ -225,7 +225,7 @@ type SetupProps = {
 function AgentSetup({ agent, link, text, hint, connect, copy }: SetupProps) {
   const t = useTranslation();
   return (
-    <div className="grid gap-2 px-4 py-3">
+    <div className="grid grid-cols-1 gap-2 px-4 py-3">
       <div className="flex flex-wrap items-center gap-2">
         <AgentIcon agent={agent} className={agent === "claude" ? "text-claude" : "text-codex"} />
         <span className="font-medium text-fg">{AGENT_LABEL[agent]}</span>

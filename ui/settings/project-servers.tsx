@@ -3,14 +3,10 @@ import type { ServersView } from "../../server/app/data/project-settings.ts";
 import { AGENT_LABEL } from "../../server/domain/agents.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import { actions } from "../actions.ts";
-import { useAction, useOptimisticList } from "../shell/action.ts";
+import { useAction, useOptimisticValue } from "../shell/action.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { Picker } from "../shell/picker.tsx";
 import { Button, Segmented } from "../shell/ui.tsx";
-
-type Servers = string[] | null;
-
-const chosen = (_: Servers[], servers: Servers) => [servers];
 
 type ChooserProps = { projectId: string; name: string; view: ServersView };
 
@@ -21,8 +17,8 @@ export function ProjectServersChooser({ projectId, name, view }: ChooserProps) {
   const editor = useId();
   const [isOpen, setOpen] = useState(false);
   // A quick second press builds on the servers as they were last sent.
-  const [[servers = null], show] = useOptimisticList([view.servers], chosen);
-  const choose = (next: Servers) =>
+  const [servers, show] = useOptimisticValue(view.servers);
+  const choose = (next: string[] | null) =>
     run(() => {
       show(next);
       return actions.setProjectServersAction(projectId, next);
@@ -34,7 +30,7 @@ export function ProjectServersChooser({ projectId, name, view }: ChooserProps) {
   }
   const lines = view.extras ? extrasLines(view.extras, t) : [];
   return (
-    <div className="grid gap-1 text-control text-mut">
+    <div className="wrap-anywhere grid grid-cols-1 gap-1 text-control text-mut">
       {lines.length > 0 && (
         <ul title={t("Read from the folder's own files and Claude Code's settings for it, on this computer")}>
           {lines.map((line) => (
@@ -42,8 +38,8 @@ export function ProjectServersChooser({ projectId, name, view }: ChooserProps) {
           ))}
         </ul>
       )}
-      <p className="flex flex-wrap items-center gap-x-1.5">
-        {t("MCP servers for its sessions:")} <span className="text-fg2">{current}</span>
+      <p>
+        {t("MCP servers for its sessions:")} <span className="text-fg2">{current}</span>{" "}
         <Button
           size="sm"
           variant="ghost"
@@ -55,7 +51,7 @@ export function ProjectServersChooser({ projectId, name, view }: ChooserProps) {
         </Button>
       </p>
       {isOpen && (
-        <div id={editor} className="grid justify-items-start gap-2 pb-1">
+        <div id={editor} className="grid grid-cols-1 justify-items-start gap-2 pb-1">
           <Segmented
             value={servers ? "only" : "all"}
             options={[

@@ -4,13 +4,13 @@ import { useState, useSyncExternalStore } from "react";
 import type { ProjectSettingsData, ServersView } from "../../server/app/data/project-settings.ts";
 import { AGENT_LABEL, DOER_LABEL } from "../../server/domain/agents.ts";
 import { projectColor } from "../../server/domain/palette.ts";
-import type { Agent, Area, Project } from "../../server/domain/types.ts";
+import type { Area, Project } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { ImportProjects } from "../onboarding/import-projects.tsx";
 import { AreaWorkspace } from "../sessions/area-workspace.tsx";
 import { useExecution } from "../sessions/execution.tsx";
 import { FolderField } from "../sessions/folder-field.tsx";
-import { useAction } from "../shell/action.ts";
+import { useAction, useOptimisticValue } from "../shell/action.ts";
 import { AreaMark, Icon } from "../shell/icons.tsx";
 import { orElse, useAddition } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
@@ -101,10 +101,11 @@ function ProjectBlock({ project, areas, view }: BlockProps) {
   const t = useTranslation();
   const { run } = useAction();
   const { folders } = useExecution();
-  const { id, name, agent, folder } = project;
+  const { id, name, folder } = project;
+  const [agent, show] = useOptimisticValue(project.agent);
   const areaFolder = areas.find((area) => area.id === project.areaId)?.folder;
   return (
-    <section aria-label={name} className="grid gap-2 px-4 py-3">
+    <section aria-label={name} className="grid grid-cols-1 gap-2 px-4 py-3">
       <div className="flex min-w-0 items-center gap-2">
         <Dot color={projectColor(project, areas)} size={7} />
         <span className="min-w-0 flex-1 truncate font-medium text-fg">{name}</span>
@@ -118,11 +119,15 @@ function ProjectBlock({ project, areas, view }: BlockProps) {
             </Button>
           }
           items={[
-            { value: "", label: t("No agent") },
+            { value: "" as const, label: t("No agent") },
             ...AGENTS.map((value) => ({ value, label: AGENT_LABEL[value] })),
           ]}
           onSelect={(value) =>
-            run(() => actions.updateProjectAction(id, { agent: (value || null) as Agent | null }), "Saved")
+            run(() => {
+              const agent = value || null;
+              show(agent);
+              return actions.updateProjectAction(id, { agent });
+            }, "Saved")
           }
         />
       </div>
@@ -159,7 +164,10 @@ function NewProject({ areas }: { areas: Area[] }) {
   });
   const add = () => (name.text.trim() ? name.add() : toast("Give the project a name", "error"));
   return (
-    <section aria-label={t("New project")} className="grid gap-2 rounded-b-card bg-raised px-4 py-3">
+    <section
+      aria-label={t("New project")}
+      className="grid grid-cols-1 gap-2 rounded-b-card bg-raised px-4 py-3"
+    >
       <p className="text-caption text-mut2">{t("New project")}</p>
       <div className="flex flex-wrap items-center gap-2">
         <input

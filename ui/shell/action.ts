@@ -88,3 +88,11 @@ export function useOptimisticList<Item, Change>(
   }, []);
   return [shown, show];
 }
+
+const replaced = <Value>(_: Value[], value: Value) => [value];
+
+/** The same for a single value, which is replaced. */
+export function useOptimisticValue<Value>(stored: Value): [Value, (value: Value) => void] {
+  const [[value], show] = useOptimisticList<Value, Value>([stored], replaced);
+  return [value as Value, show];
+}

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useState, useSyncExternalStore } from "react";
 import { withChanges } from "../../server/domain/text.ts";
 import type { ActionResult } from "../../server/domain/types.ts";
-import { type useAction, useOptimisticList } from "./action.ts";
+import { type useAction, useOptimisticValue } from "./action.ts";
 
 /* What the user typed stays until the server has it, whatever the page reads, closes or loads again meanwhile. */
 
@@ -71,8 +71,6 @@ export async function orElse<Answer extends ActionResult>(
   }
 }
 
-const replaced = (_: string[], sent: string) => [sent];
-
 /** Tries again what couldn't be saved, by the name of its field: its panel may be closed by now. */
 const failed = new Map<string, () => void>();
 
@@ -107,7 +105,7 @@ export function useDraft(
   // A field that is named after its text keeps its first name.
   const [name] = useState(field);
   const typed = useTyped(name);
-  const [[shown = stored], show] = useOptimisticList([stored], replaced);
+  const [shown, show] = useOptimisticValue(stored);
 
   function send(text: string) {
     if (text === shown) return keep(name, null);

@@ -3,7 +3,7 @@ import type { Agent, Area, Project } from "../../../server/domain/types.ts";
 import { actions } from "../../actions.ts";
 import { useExecution } from "../../sessions/execution.tsx";
 import { FolderField } from "../../sessions/folder-field.tsx";
-import { useAction, useOptimisticList } from "../../shell/action.ts";
+import { useAction, useOptimisticValue } from "../../shell/action.ts";
 import { Choice, FieldRow } from "../../shell/fields.tsx";
 import { Icon } from "../../shell/icons.tsx";
 import { useEntry } from "../../shell/kept-text.ts";
@@ -104,12 +104,10 @@ export function SessionSettings({ project, places, terminal }: SettingsProps) {
 
 const ENVIRONMENTS = "chatgpt.com/codex/settings/environments";
 
-const sent = (_: string[], environment: string) => [environment];
-
 function CodexEnvironment({ project: { id, codexEnv } }: { project: Project }) {
   const t = useTranslation();
   const { run } = useAction();
-  const [[stored = ""], show] = useOptimisticList([codexEnv ?? ""], sent);
+  const [stored, show] = useOptimisticValue(codexEnv ?? "");
   const typed = useEntry(`project ${id} Codex cloud`, run, (text) => {
     show(text.trim());
     return actions.setCodexEnvAction(id, text);
