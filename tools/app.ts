@@ -38,7 +38,13 @@ async function buildApp(sources: string): Promise<void> {
 }
 
 async function bundle(entry: string, { file, ...output }: OutputOptions & { file: string }): Promise<void> {
-  const input: InputOptions = { input: join(root, entry), platform: "node", external: ["electron", "next"] };
+  const input: InputOptions = {
+    input: join(root, entry),
+    platform: "node",
+    external: ["electron", "next"],
+    // Every page runs the bridge first, which uses one function of a module that knows the names of all months.
+    treeshake: { moduleSideEffects: false },
+  };
   await build({ ...input, output: { ...output, file: join(APP, file), codeSplitting: false } });
 }
 
