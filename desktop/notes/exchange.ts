@@ -5,7 +5,7 @@ import type { Desktop } from "../state.ts";
 import { desktopText } from "../texts.ts";
 import { keepScope, type NoteResult, noteDisplays, noteTasks, showNote, updateVersions } from "./windows.ts";
 
-/** An answer may list more: they come again, or expire. */
+/** An answer may list more: those expire. */
 const MOST_REQUESTS = 24;
 
 /**

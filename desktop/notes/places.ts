@@ -146,6 +146,8 @@ export function isReadable({ width, height }: Bounds, { size }: NoteSettings): b
 
 /** Tells a note's page how large and how loud it is. */
 export function publishStyle(desktop: Desktop, note: NoteWindow): void {
+  // It is told with its first frame.
+  if (!note.ready) return;
   const { size, emphasis } = settingsOf(desktop, note.scope, displayIdOf(desktop, note));
   const style: NoteStyle = { size, emphasis: emphasis ? importance(note.meta) : "normal" };
   note.window.webContents.send("tavrenly:task-note-style", style);

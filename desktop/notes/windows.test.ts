@@ -95,6 +95,14 @@ test("a card in the user's hand is in full sight and stays there", () => {
   settle();
   expect(first!.bounds).toMatchObject({ x: 720, y: 500 });
   expect(second!.bounds.x).toBe(1172);
+
+  // Hidden and shown before it has settled, it is there again.
+  first!.drag({ x: 740 });
+  hideAll(desktop);
+  vi.advanceTimersByTime(100);
+  toggleAll(desktop);
+  settle();
+  expect(first!).toMatchObject({ visible: true, opacity: 1, bounds: { x: 740 } });
 });
 
 test("a card that was closed doesn't come back with the others", () => {

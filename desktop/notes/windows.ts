@@ -281,7 +281,9 @@ function reveal(desktop: Desktop, note: NoteWindow, given?: number): void {
   const immediate = isStill(desktop, note);
   if (!window.isVisible()) window.setOpacity(!immediate && motion.glides(note) ? 0 : 1);
   raise(window);
-  if (!manualMove) motion.run(note, { bounds: targetBounds ?? undefined, opacity: 1, delay, immediate });
+  // In the user's hand it stays where it is, but it may have been hidden there.
+  const bounds = manualMove ? undefined : (targetBounds ?? undefined);
+  motion.run(note, { bounds, opacity: 1, delay, immediate });
 }
 
 export function hideAll(desktop: Desktop, immediate = false): NotesState {
