@@ -49,7 +49,7 @@ export async function startDesktop({
   env,
 }: DesktopOptions = {}) {
   await endRunning();
-  const program = run(folder, [SHELL, app, ...args], env);
+  const program = run(folder, [SHELL, app, ...args], { env });
   running.add(program);
   const ended = once(program, "exit").then(([code]) => code as number | null);
 
@@ -141,17 +141,21 @@ export async function agentOf(page: Page): Promise<Client> {
 
 /** Starts it beside the one that runs on the same profile, such as with `--quit`, and gives its exit code. */
 export async function startAgain(
-  { folder, program = [SHELL, APP] }: { folder: string; program?: string[] },
+  { folder, program = [SHELL, APP], errors }: { folder: string; program?: string[]; errors?: "ignore" },
   ...args: string[]
 ): Promise<number | null> {
-  const [code] = await once(run(folder, [...program, ...args]), "exit");
+  const [code] = await once(run(folder, [...program, ...args], { errors }), "exit");
   return code;
 }
 
-function run(folder: string, [program, ...args]: string[], env?: Record<string, string>): ChildProcess {
+function run(
+  folder: string,
+  [program, ...args]: string[],
+  { env, errors = "inherit" }: { env?: Record<string, string>; errors?: "inherit" | "ignore" },
+): ChildProcess {
   return spawn(program!, args, {
     cwd: folder,
-    stdio: ["ignore", "pipe", "inherit"],
+    stdio: ["ignore", "pipe", errors],
     env: {
       ...process.env,
       ...{

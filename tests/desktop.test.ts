@@ -171,7 +171,7 @@ test("the app puts itself into the Start Menu and on the desktop, and takes itse
   expect(await startAgain({ folder }, "--uninstall")).toBe(0);
   expect(names()).toEqual([[], ["Ombrisk.lnk"]]);
   rmSync(places[1]!, { recursive: true });
-  expect(await startAgain({ folder }, "--install")).toBe(1);
+  expect(await startAgain({ folder, errors: "ignore" }, "--install")).toBe(1);
 });
 
 test("what users get runs wherever they put it, with all it needs", async () => {

@@ -1,20 +1,16 @@
 "use client";
 
 import { useRouter } from "next/navigation";
-import { useSyncExternalStore } from "react";
 import type { Project } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
 import { Icon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
-import { hasPage } from "../shell/pages.ts";
 import { Button, cx } from "../shell/ui.tsx";
 import { useExecution } from "./execution.tsx";
 import { folderDialog, folderName, useTavrenlyFolder } from "./folders.ts";
 
 const SETTINGS = "/settings/projects";
-
-const unchanging = () => () => {};
 
 type ProjectFolderChipProps = {
   project: Pick<Project, "id" | "name" | "folder">;
@@ -29,11 +25,6 @@ export function ProjectFolderChip({ project, areaFolder }: ProjectFolderChipProp
   const { run, pending } = useAction();
   const { desktop, folders } = useExecution();
   const isTavrenlys = useTavrenlyFolder();
-  const canChoose = useSyncExternalStore(
-    unchanging,
-    () => Boolean(folderDialog()) || hasPage(SETTINGS),
-    () => false,
-  );
   if (!desktop) return null;
 
   const { id, name, folder } = project;
@@ -71,7 +62,7 @@ export function ProjectFolderChip({ project, areaFolder }: ProjectFolderChipProp
       text={text}
       muted={!folder}
       title={t("{0}\nClick to choose {1}'s folder", [place, name])}
-      disabled={pending || !canChoose}
+      disabled={pending}
       onClick={choose}
     />
   );

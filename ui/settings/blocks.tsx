@@ -9,7 +9,6 @@ import type { ActionResult } from "../../server/domain/types.ts";
 import { ViewHeader } from "../shell/heads.tsx";
 import { Icon, type IconName } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
-import { hasPage } from "../shell/pages.ts";
 import { toast } from "../shell/ui.tsx";
 
 const ICONS: Record<SettingsSectionId, IconName> = {
@@ -144,14 +143,15 @@ export function SettingsNote({ children }: { children: ReactNode }) {
   return <p className="text-pretty px-4 py-3 text-control text-mut">{children}</p>;
 }
 
-const COMPUTERS = "/settings/computers";
-
 /** The way to the computers from a section that tells little of them. */
 export function OpenComputersLink() {
   const t = useTranslation();
-  if (!hasPage(COMPUTERS)) return null;
   return (
-    <Link href={COMPUTERS} prefetch={false} className="link inline-flex items-center gap-1 text-control">
+    <Link
+      href="/settings/computers"
+      prefetch={false}
+      className="link inline-flex items-center gap-1 text-control"
+    >
       {t("Open Computers")}
       <Icon name="chevronRight" size={11} />
     </Link>

@@ -1,10 +1,5 @@
 import type { IconName } from "./icons.tsx";
 
-/** Pages that are still to come: the frame doesn't lead to them. Take yours out when you add it. */
-const COMING: string[] = [];
-
-export const hasPage = (href: string) => !COMING.includes(href);
-
 /** The pages that the frame leads to by name. */
 export const PAGES = {
   "/today": { name: "Today", icon: "sun" },
@@ -20,8 +15,7 @@ export const PAGES = {
   "/settings": { name: "Settings", icon: "settings" },
 } as const satisfies Record<string, { name: string; icon: IconName }>;
 
-const pages = (...hrefs: (keyof typeof PAGES)[]) =>
-  hrefs.filter(hasPage).map((href) => ({ href, ...PAGES[href] }));
+const pages = (...hrefs: (keyof typeof PAGES)[]) => hrefs.map((href) => ({ href, ...PAGES[href] }));
 
 export const SIDEBAR_PAGES = pages(
   "/inbox",

@@ -15,7 +15,6 @@ import { AreaIconSvg, AreaPicture, Icon, ProgressRing } from "./icons.tsx";
 import { useTranslation } from "./language.tsx";
 import type { PopoverAnchor } from "./layers.ts";
 import { isWithin, PageLink } from "./page-link.tsx";
-import { hasPage } from "./pages.ts";
 import { ProjectsMenu } from "./project-menus.tsx";
 import { InlineName, MoreButton } from "./row-controls.tsx";
 import { isPlainClick } from "./sidebar-column.tsx";
@@ -287,13 +286,9 @@ export function SidebarAreas({ usage, path, Workspace, selection, onSelect, onBu
     // Down to the column's foot: who drags an area to the end lets go somewhere below.
     <div className="flex-1" {...dropProps}>
       <div className="side-head">
-        {hasPage("/projects") ? (
-          <Link href="/projects" prefetch={false} className="row-link" title={t("All areas and projects")}>
-            {t("Areas & projects")}
-          </Link>
-        ) : (
-          <span className="flex-1">{t("Areas & projects")}</span>
-        )}
+        <Link href="/projects" prefetch={false} className="row-link" title={t("All areas and projects")}>
+          {t("Areas & projects")}
+        </Link>
         <IconButton className="reveal" label={t("New area")} onClick={startArea}>
           <Icon name="plus" size={14} />
         </IconButton>

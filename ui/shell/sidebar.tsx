@@ -8,7 +8,7 @@ import { send } from "./events.ts";
 import { Icon } from "./icons.tsx";
 import { useTranslation } from "./language.tsx";
 import { PageLink } from "./page-link.tsx";
-import { hasPage, SIDEBAR_PAGES } from "./pages.ts";
+import { SIDEBAR_PAGES } from "./pages.ts";
 import { SidebarAreas } from "./sidebar-areas.tsx";
 import { SidebarColumn } from "./sidebar-column.tsx";
 import type { Selection } from "./sidebar-order.ts";
@@ -71,11 +71,9 @@ export function Sidebar({
       </div>
       <div className="flex flex-none items-center gap-1 p-2">
         <div className="min-w-0 flex-1">
-          {hasPage("/settings") && (
-            <PageLink path={path} href="/settings" icon="settings">
-              {t("Settings")}
-            </PageLink>
-          )}
+          <PageLink path={path} href="/settings" icon="settings">
+            {t("Settings")}
+          </PageLink>
         </div>
         <ThemeToggle />
       </div>

@@ -10,7 +10,6 @@ import { folderName, useTavrenlyFolder } from "../sessions/folders.ts";
 import { useAction } from "../shell/action.ts";
 import { AreaMark, Icon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
-import { hasPage } from "../shell/pages.ts";
 import { Button, cx, Dot, IconButton, Menu } from "../shell/ui.tsx";
 import { computerNote, projectsOn, startsOn } from "./area-computers.ts";
 import { openAdd } from "./open.ts";
@@ -48,11 +47,9 @@ export function AreaDetail({ area, projects: all, className, onClose }: AreaProp
         <Section
           title={t("Computers")}
           control={
-            hasPage("/settings/computers") && (
-              <Link className="btn ghost small" href="/settings/computers">
-                {t("Manage")}
-              </Link>
-            )
+            <Link className="btn ghost small" href="/settings/computers">
+              {t("Manage")}
+            </Link>
           }
         >
           {devices.length === 0 && (

@@ -12,7 +12,6 @@ import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { useIsNarrow } from "../../shell/narrow.ts";
 import { type Packed, usePacked } from "../../shell/packed.ts";
-import { hasPage } from "../../shell/pages.ts";
 import { Button, Dot, Menu } from "../../shell/ui.tsx";
 import { useQuickAddProject } from "../../tasks/open.ts";
 import { SelectedTask, useSelectedTask } from "../selected-task.tsx";
@@ -64,7 +63,7 @@ export function Roadmap({ data, initialKey }: RoadmapProps) {
           subtitle={<span className="max-md:hidden">{rangeOf(from, days, t)}</span>}
         >
           <span className="flex-1" />
-          {waiting > 0 && hasPage("/sessions") && <WaitingLink count={waiting} />}
+          {waiting > 0 && <WaitingLink count={waiting} />}
           {project && <ProjectMenu project={project} places={ctx} />}
         </ViewHeader>
       </div>

@@ -10,7 +10,6 @@ import { useAction, useOptimisticList } from "../../shell/action.ts";
 import { Icon, StatusIcon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { useIsNarrow } from "../../shell/narrow.ts";
-import { hasPage } from "../../shell/pages.ts";
 import { cx, IconButton } from "../../shell/ui.tsx";
 import { RowSections } from "../../tasks/row-sections.tsx";
 
@@ -251,8 +250,7 @@ function StateText({ state: { text, tone }, more, className }: StateProps) {
 }
 
 /** The session in which an agent waits for the user. */
-const sessionOf = ({ state, sessionId }: RoadmapItem) =>
-  hasPage("/sessions") && state.tone === "waiting" ? sessionId : null;
+const sessionOf = ({ state, sessionId }: RoadmapItem) => (state.tone === "waiting" ? sessionId : null);
 
 function SessionLink({ item }: { item: RoadmapItem }) {
   const t = useTranslation();
