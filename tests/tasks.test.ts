@@ -67,16 +67,23 @@ test("words that couldn't be saved are still there when their task is opened aga
   const { link } = await add({ title: "Call the bank" });
   const page = await app.open(link);
   const [title, description] = [page.getByLabel("Title"), page.getByLabel("Description")];
-  await page.route("**/api/actions/*", (route) => route.fulfill({ status: 500, json: { error: "No" } }));
+  let refusals = 0;
+  await page.route("**/api/actions/*", (route) => {
+    refusals += 1;
+    return route.fulfill({ status: 500, json: { error: "No" } });
+  });
   await description.click();
   await page.keyboard.type("Ask for *Anna*");
   await page.getByRole("button", { name: "Close details" }).click();
   await page.getByRole("status").waitFor();
+  await poll(page);
 
   await row(page, "Call the bank").locator(".title").click();
   expect(await description.textContent()).toBe("Ask for Anna");
   await description.click();
   expect(await description.textContent()).toBe("Ask for *Anna*");
+  // It is sent again when the user comes back to it, not with every look at the state.
+  expect(refusals).toBeLessThanOrEqual(2);
   await title.click();
   await page.keyboard.type(" now");
   // The page sends it as it goes.

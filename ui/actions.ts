@@ -104,6 +104,11 @@ const TIME_TO_READ = 2_000;
 /** Browsers send no more than 64 kB for a page that is gone; a character may take four. */
 const SENT_AFTER_THE_PAGE = 16_000;
 
+const NO_ANSWER = "Tavrenly doesn't answer. Try again in a moment.";
+
+/** Whether a call failed for want of an answer: it may well succeed later. */
+export const hadNoAnswer = (failure: unknown) => failure instanceof Error && failure.message === NO_ANSWER;
+
 async function call(name: string, given: unknown[]): Promise<unknown> {
   const body = JSON.stringify(given);
   const response = await fetch(`/api/actions/${name}`, {
@@ -112,7 +117,7 @@ async function call(name: string, given: unknown[]): Promise<unknown> {
     body,
     keepalive: body.length < SENT_AFTER_THE_PAGE,
   }).catch(() => {
-    throw new Error("Tavrenly doesn't answer. Try again in a moment.");
+    throw new Error(NO_ANSWER);
   });
   // What isn't JSON comes from somebody between the page and the server.
   const answer = await response.json().catch(() => undefined);

@@ -114,7 +114,10 @@ describe("a file of an earlier version", () => {
     const files = databases(folder);
     freshStart({ folder });
     expect(db().all("SELECT * FROM tasks JOIN sessions ON task_id = tasks.id")).toEqual(plan);
-    expect([stateVersion(), databases(folder)]).toEqual([0, files]);
+    expect([db().one("SELECT total_changes() AS written"), databases(folder)]).toEqual([
+      { written: 0 },
+      files,
+    ]);
   });
 
   test("leaves the owner's token in no database file", () => {
@@ -144,6 +147,15 @@ test("an opening that fails leaves nothing half done for the next one", () => {
   file.exec("DROP TRIGGER full");
   file.close();
   expect(countIn("tasks")).toBe(28);
+});
+
+test("the plan has a new version when another server writes to its file", () => {
+  const folder = freshStart();
+  const before = stateVersion();
+  const other = new Connection(join(folder, "ombrisk.db"));
+  other.exec("UPDATE areas SET name = 'Elsewhere' WHERE id = 'work'");
+  other.close();
+  expect(stateVersion()).toBeGreaterThan(before);
 });
 
 test("soon after a change the database's file holds it without the log beside it", () => {

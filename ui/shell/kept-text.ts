@@ -1,6 +1,7 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useState, useSyncExternalStore } from "react";
 import { withChanges } from "../../server/domain/text.ts";
 import type { ActionResult } from "../../server/domain/types.ts";
+import { hadNoAnswer } from "../actions.ts";
 import { type useAction, useOptimisticValue } from "./action.ts";
 
 /* What the user typed stays until the server has it, whatever the page reads, closes or loads again meanwhile. */
@@ -34,7 +35,12 @@ function keep(name: string, typed: Typed | null) {
   if (typed) unsaved.set(name, typed);
   else unsaved.delete(name);
   for (const watcher of watchers) watcher();
-  sessionStorage.setItem(KEY, JSON.stringify([...unsaved]));
+  try {
+    sessionStorage.setItem(KEY, JSON.stringify([...unsaved]));
+  } catch {
+    // The browser has no room for a whole book. What it kept before would come back as if it were newer.
+    sessionStorage.removeItem(KEY);
+  }
 }
 
 /** After a failure, unless the user has typed something else since. */
@@ -116,7 +122,7 @@ export function useDraft(
       keep(name, sent);
       show(text);
       // What was refused would be refused again.
-      saving.catch(() => failed.set(name, leave));
+      saving.catch((failure) => hadNoAnswer(failure) && failed.set(name, leave));
       const answer = await orElse(saving, () => giveBack(name, text, stored));
       if (unsaved.get(name) === sent) keep(name, null);
       return answer;

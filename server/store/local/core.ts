@@ -36,7 +36,9 @@ export function slugId(name: string, fallback: string, isTaken: (id: string) => 
   return id;
 }
 
-/** Grows with every row that this process writes. */
+/** Grows with every row that this process writes, and whenever another one has written. */
 export function stateVersion(): number {
-  return db().one<{ changes: number }>("SELECT total_changes() AS changes")!.changes;
+  return db().one<{ version: number }>(
+    "SELECT total_changes() + data_version AS version FROM pragma_data_version",
+  )!.version;
 }
