@@ -24,6 +24,9 @@ const HOME_OF_PROJECTS = /dev|code|project|build/i;
 
 const NOTHING: FoundWork = { projects: [], areas: [] };
 
+/** Nobody has read it sooner: in milliseconds. */
+const READ_AFTER = 500;
+
 type ImportProps = {
   areas: readonly Area[];
   /** It opens by itself: only when there is something to add, and never over what the user does. */
@@ -36,7 +39,7 @@ export function ImportProjects({ areas, auto = false, onClose }: ImportProps) {
   const t = useTranslation();
   const { run, pending } = useAction();
   const [found, setFound] = useState<FoundWork | null>(null);
-  const [isFree, setFree] = useState(!auto);
+  const [shownAt, setShownAt] = useState<number | null>(auto ? null : 0);
   const [choices, setChoices] = useState<Choices>(() => suggestedChoices(NOTHING));
   const [picked, setPicked] = useState<string>();
 
@@ -64,17 +67,19 @@ export function ImportProjects({ areas, auto = false, onClose }: ImportProps) {
     };
   }, []);
   // It comes seconds after the page: an Escape or a letter meant for something else would answer it for good.
-  const waits = found !== null && !isFree;
+  const waits = found !== null && shownAt === null;
   useEffect(() => {
     if (!waits) return;
-    const look = () => setFree(!isPageCovered() && !isWriting(document.activeElement));
+    const look = () => {
+      if (!isPageCovered() && !isWriting(document.activeElement)) setShownAt(performance.now());
+    };
     look();
     const timer = setInterval(look, 500);
     return () => clearInterval(timer);
   }, [waits]);
 
   const plan = useMemo(() => importPlan(found ?? NOTHING, choices), [found, choices]);
-  if (!isFree || (auto && !found)) return null;
+  if (shownAt === null || (auto && !found)) return null;
 
   const { counts, needsArea } = plan;
   // There may be none before the first import, which can make them and still be refused.
@@ -93,8 +98,10 @@ export function ImportProjects({ areas, auto = false, onClose }: ImportProps) {
     });
 
   const title = t("Bring your projects over");
+  // A press that was on its way when it came was meant for the page, too.
+  const close = () => performance.now() - shownAt > READ_AFTER && dismiss();
   return (
-    <Dialog label={title} width={720} className="top-[9vh] max-h-[80vh]" onClose={dismiss}>
+    <Dialog label={title} width={720} className="top-[9vh] max-h-[80vh]" onClose={close}>
       <header className="px-5 pt-4 pb-3">
         <h2 className="flex items-center gap-2 font-medium text-fg text-view">
           <AgentIcon agent="claude" className="text-claude" />
@@ -132,7 +139,7 @@ export function ImportProjects({ areas, auto = false, onClose }: ImportProps) {
           </>
         )}
         <span className="flex-1" />
-        <Button variant="ghost" onClick={dismiss}>
+        <Button variant="ghost" onClick={close}>
           {auto ? t("Not now") : t("Cancel")}
         </Button>
         <Button
