@@ -5,7 +5,6 @@ import { createServer } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
-import { setTimeout as pause } from "node:timers/promises";
 import { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
 import { type Browser, chromium, type Page } from "playwright-core";
 import { afterAll, beforeAll, expect } from "vitest";
@@ -28,7 +27,7 @@ export const SHELL = join(import.meta.dirname, "../desktop/here/electron");
 
 const running = new Set<ChildProcess>();
 
-beforeAll(takeTurn, 30 * 60_000);
+beforeAll(takePort);
 afterAll(stopDesktops);
 
 /**
@@ -39,8 +38,8 @@ afterAll(stopDesktops);
  *     await desktop.press({ do: "close", window: 1 });
  *     await expect.poll(desktop.see).toMatchObject({ notifications: [{ title: "Tavrenly is still running" }] });
  *
- * Its server always has the same port: only one file of tests at a time uses it on this computer, and others wait. It
- * ends with the next start, or after the last test of the file.
+ * It ends with the next start, or after the last test of the file. Its server always has the same port, which is
+ * another one for each file: see `serverAddress`.
  */
 export async function startDesktop({
   folder = newProfile(),
@@ -134,7 +133,7 @@ export async function agentOf(page: Page): Promise<Client> {
   const agent = new Client({ name: "test", version: "1.0.0" });
   const authProvider = { token: async () => /tn_[\w-]{43}/.exec(settings)![0] };
   await agent.connect(
-    new StreamableHTTPClientTransport(new URL("http://127.0.0.1:4319/api/mcp"), { authProvider }),
+    new StreamableHTTPClientTransport(new URL("/api/mcp", serverAddress()), { authProvider }),
   );
   return agent;
 }
@@ -165,6 +164,7 @@ function run(
         LOCALAPPDATA: join(folder, "Local"),
       },
       ...{ CLAUDE_CONFIG_DIR: "", CODEX_HOME: "", TMPDIR: join(folder, "tmp") },
+      TAVRENLY_STAND_IN_PORT: String(port),
       ...env,
     },
   });
@@ -176,19 +176,24 @@ function newProfile(): string {
   return folder;
 }
 
-const TURN = 4318;
-let turn: ReturnType<typeof createServer> | undefined;
+/** The system gives none of these to a program that takes any port. */
+const FIRST_PORT = 4320;
+let port = 0;
+let claim: ReturnType<typeof createServer> | undefined;
 
-/** Whoever listens there has the desktop's port to itself, also before tests of another checkout. */
-async function takeTurn(): Promise<void> {
-  while (!turn) {
-    const server = createServer().listen(TURN, "127.0.0.1");
+/** For all but the app and its pages, which know it as port 4319. */
+export const serverAddress = () => `http://127.0.0.1:${port}`;
+
+/** The app's server comes and goes. Whoever listens on the port before has it all the time. */
+async function takePort(): Promise<void> {
+  for (let claimed = FIRST_PORT; !claim; claimed += 2) {
+    const server = createServer().listen(claimed, "127.0.0.1");
     const isMine = await once(server, "listening").then(
       () => true,
       () => false,
     );
-    if (isMine) turn = server.unref();
-    else await pause(200);
+    if (isMine) claim = server.unref();
+    port = claimed + 1;
   }
 }
 
@@ -201,6 +206,5 @@ async function endRunning(): Promise<void> {
 
 async function stopDesktops(): Promise<void> {
   await endRunning();
-  turn?.close();
-  turn = undefined;
+  claim?.close();
 }

@@ -17,7 +17,15 @@ import { pathWith } from "../platform/path.ts";
 import { Connection } from "../server/store/sqlite.ts";
 import { APP } from "../tools/app.ts";
 import { putTogether } from "../tools/package.ts";
-import { actionsOf, agentOf, type DesktopApp, SHELL, startAgain, startDesktop } from "./desktop-app.ts";
+import {
+  actionsOf,
+  agentOf,
+  type DesktopApp,
+  SHELL,
+  serverAddress,
+  startAgain,
+  startDesktop,
+} from "./desktop-app.ts";
 
 const windowOf = async ({ see }: DesktopApp) => (await see()).windows[0]!;
 const titlesOf = async ({ see }: DesktopApp) => (await see()).notifications.map(({ title }) => title);
@@ -246,7 +254,7 @@ test("a server that is slow, breaks or dies is told of, and the planner comes ba
   expect(log()).not.toContain("/api/health with the key");
   await expect.poll(log).toContain("/api/state with the key");
 
-  await fetch("http://127.0.0.1:4319/die").catch(() => {});
+  await fetch(`${serverAddress()}/die`).catch(() => {});
   await expect.poll(dialogs).toMatchObject([
     {
       message: "Tavrenly's server stopped.",

@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { EventEmitter, once } from "node:events";
 import type { CDPSession } from "playwright-core";
 import { browserProgram, WITHOUT } from "../../tools/browser-program.ts";
+import { ADDRESSES } from "./network.ts";
 
 /** Chromium's own protocol for its developer tools, for the browser or one of its pages. */
 export type Session = Pick<CDPSession, "send" | "on">;
@@ -30,6 +31,7 @@ export async function startChromium(profile: string) {
       ...["--disable-background-networking", "--disable-component-update", "--disable-extensions"],
       ...["--disable-dev-shm-usage", "--password-store=basic", "--use-mock-keychain"],
       `--disable-features=${WITHOUT.join()}`,
+      ADDRESSES,
       `--user-data-dir=${profile}`,
     ],
     { stdio: ["ignore", "ignore", "pipe", "pipe", "pipe"] },

@@ -3,6 +3,7 @@ import { createRequire, registerHooks } from "node:module";
 import { dirname, join, resolve } from "node:path";
 import { becomeReady, introduce } from "./app.ts";
 import { openControlPort } from "./control.ts";
+import { mapAddresses } from "./network.ts";
 
 /**
  * Runs a built desktop app over Chromium, without a screen: `program.ts EXECUTABLE [APP] ARGUMENTS`. What it shows and
@@ -20,6 +21,7 @@ const controlPort = await openControlPort();
 introduce({ version, controlPort });
 console.log(`The desktop's windows, tray and dialogs: http://127.0.0.1:${controlPort}`);
 
+mapAddresses();
 registerHooks({
   resolve: (name, context, next) =>
     name === "electron"
