@@ -2,7 +2,6 @@ import { existsSync, readdirSync } from "node:fs";
 import { join } from "node:path";
 import { MCP_NAME, OLD_MCP_NAME, SERVER_NAME, TOOL_NAME } from "../domain/agents.ts";
 import { recordOf } from "../domain/json.ts";
-
 import { strings } from "../domain/text.ts";
 import type { Agent, AgentExtras } from "../domain/types.ts";
 import { claudeConfig } from "./config-files.ts";

@@ -6,7 +6,6 @@ import { agentCommandFor, deviceConfig } from "../device/config.ts";
 import { processWide } from "../device/process-wide.ts";
 import { loginOf, NO_AGENT_TOOLS } from "../domain/agents.ts";
 import { readJson, recordOf } from "../domain/json.ts";
-
 import type { Agent, AgentCatalog, AgentLogin, AgentTools } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
 import { readAgentCatalog } from "./catalogue.ts";

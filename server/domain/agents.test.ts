@@ -1,5 +1,14 @@
 import { expect, test } from "vitest";
-import { agentOf, canRun, codexEnvProblem, extrasOf, loginOf, NO_AGENT_TOOLS, surfaceOf } from "./agents.ts";
+import {
+  agentOf,
+  canRun,
+  codexEnvProblem,
+  extrasOf,
+  loginOf,
+  NO_AGENT_TOOLS,
+  SURFACES,
+  surfaceOf,
+} from "./agents.ts";
 
 test("a task's own agent goes before its project's, and the user's own work has none", () => {
   expect(agentOf({ agent: "human" }, "codex")).toBe(null);
@@ -11,10 +20,9 @@ test("a task's own agent goes before its project's, and the user's own work has 
 test("a session runs where its agent is installed", () => {
   const cli = { ...NO_AGENT_TOOLS, cli: { version: "1.0.0" } };
   const app = { ...NO_AGENT_TOOLS, app: { version: null } };
-  const surfaces = ["terminal", "desktop", "cloud"] as const;
-  expect(surfaces.filter((surface) => canRun(null, surface))).toEqual(["terminal"]);
-  expect(surfaces.filter((surface) => canRun(cli, surface))).toEqual(["terminal", "cloud"]);
-  expect(surfaces.filter((surface) => canRun(app, surface))).toEqual(["desktop"]);
+  expect(SURFACES.filter((surface) => canRun(null, surface))).toEqual(["terminal"]);
+  expect(SURFACES.filter((surface) => canRun(cli, surface))).toEqual(["terminal", "cloud"]);
+  expect(SURFACES.filter((surface) => canRun(app, surface))).toEqual(["desktop"]);
   expect([surfaceOf(null, app), surfaceOf(null, { ...cli, ...app, cli: cli.cli }), surfaceOf(null)]).toEqual([
     "desktop",
     "terminal",

@@ -2,6 +2,9 @@ import { matches, recordOf, UTC_TIME } from "./json.ts";
 import { strings } from "./text.ts";
 import type { Agent, AgentExtras, AgentLogin, AgentTools, Doer, Harness, McpLink, Surface } from "./types.ts";
 
+export const AGENTS = ["claude", "codex"] as const satisfies Agent[];
+export const SURFACES = ["terminal", "desktop", "cloud"] as const satisfies Surface[];
+
 export const AGENT_LABEL: Record<Agent, string> = { claude: "Claude Code", codex: "Codex" };
 export const DOER_LABEL: Record<Doer, string> = { ...AGENT_LABEL, human: "You" };
 export const APP_LABEL: Record<Agent, string> = { claude: "Claude app", codex: "Codex app" };

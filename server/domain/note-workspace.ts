@@ -1,6 +1,7 @@
 import { addDaysStr, toDateStr } from "./dates.ts";
 import { recordOf } from "./json.ts";
 import { noteCorner, noteLayout, noteMinimum, type Rectangle } from "./note-layout.ts";
+import { byText } from "./text.ts";
 import type { NoteRegion, NoteSettings } from "./types.ts";
 
 // How the task notes of one screen are grouped, ordered and given their places, by what each tells of its task.
@@ -199,8 +200,6 @@ function deadlineOf(dueDate: string | null, now: Date): keyof typeof GROUPS.dead
   if (date <= today) return date < today ? "overdue" : "today";
   return date <= addDaysStr(today, 7) ? "week" : "later";
 }
-
-const byText = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0);
 
 /** The notes in their groups, both in the order in which they take their places. */
 export function noteGroups<One extends Note>(

@@ -10,6 +10,9 @@ export function cut(text: string, max: number): string {
   return clean.slice(0, characters.segment(clean).containing(max)?.index);
 }
 
+/** The order of dates and other texts that no person wrote. */
+export const byText = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0);
+
 /** Any value as a text on one line, "" for what is no text. */
 export function oneLine(value: unknown, max: number): string {
   if (typeof value !== "string") return "";

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { AGENTS } from "../domain/agents.ts";
 import { MAX_NEEDS } from "../domain/needs.ts";
 import { PALETTE } from "../domain/palette.ts";
 import { PREFERENCE_TOPIC_MAX } from "../domain/preferences.ts";
@@ -44,7 +45,7 @@ export const priorityField = z.enum(PRIORITY_NAMES).describe("urgent, high, medi
 export const statusField = z
   .enum(Object.keys(STORED_STATUS) as [StatusName, ...StatusName[]])
   .describe("backlog, todo, in_progress, in_review, done or canceled");
-export const agentField = z.enum(["claude", "codex"]).describe("claude (Claude Code) or codex (Codex)");
+export const agentField = z.enum(AGENTS).describe("claude (Claude Code) or codex (Codex)");
 export const taskAgentField = z
   .enum(["claude", "codex", "human"])
   .describe(

@@ -1,3 +1,4 @@
+import { AGENTS } from "../../server/domain/agents.ts";
 import { cleanNeeds, MAX_NEEDS, needKey, toolsOn } from "../../server/domain/needs.ts";
 import type { Agent, Device } from "../../server/domain/types.ts";
 import { Icon } from "../shell/icons.tsx";
@@ -5,8 +6,6 @@ import { useTranslation } from "../shell/language.tsx";
 import { Picker } from "../shell/picker.tsx";
 import { cx } from "../shell/ui.tsx";
 import { useExecution } from "./execution.tsx";
-
-const AGENTS: Agent[] = ["claude", "codex"];
 
 type Offered = { name: string; computers: Set<string> };
 

@@ -1,6 +1,6 @@
 "use client";
 
-import { AGENT_LABEL, APP_LABEL } from "../../server/domain/agents.ts";
+import { AGENT_LABEL, AGENTS, APP_LABEL } from "../../server/domain/agents.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type { Agent, AgentTools } from "../../server/domain/types.ts";
 import { AgentIcon } from "../shell/icons.tsx";
@@ -46,7 +46,7 @@ export function ComputerSettings({ name, encrypted, found }: ComputerProps) {
           "What Tavrenly found here; it looks when it starts and every half hour. The Computers page has more: cloud and sign-in for each agent, and this computer's sessions.",
         )}
       >
-        {(["claude", "codex"] as const).map((agent) => (
+        {AGENTS.map((agent) => (
           <SettingsRow key={agent} label={t(AGENT_LABEL[agent])}>
             <AgentIcon agent={agent} className={agent === "claude" ? "text-claude" : "text-codex"} />
             <span>{found ? programsOf(agent, found[agent], t) : t("Looking…")}</span>

@@ -2,7 +2,7 @@
 
 import { useState, useSyncExternalStore } from "react";
 import type { ProjectSettingsData, ServersView } from "../../server/app/data/project-settings.ts";
-import { AGENT_LABEL, DOER_LABEL } from "../../server/domain/agents.ts";
+import { AGENT_LABEL, AGENTS, DOER_LABEL } from "../../server/domain/agents.ts";
 import { projectColor } from "../../server/domain/palette.ts";
 import type { Area, Project } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
@@ -92,8 +92,6 @@ function MarkerBanner({ count }: { count: number }) {
     </div>
   );
 }
-
-const AGENTS = ["claude", "codex"] as const;
 
 type BlockProps = { project: Project; areas: Area[]; view: ServersView | undefined };
 

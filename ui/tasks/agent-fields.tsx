@@ -1,5 +1,5 @@
 import Link from "next/link";
-import { AGENT_LABEL, agentOf, TRUST_FIRST } from "../../server/domain/agents.ts";
+import { AGENT_LABEL, agentOf, SURFACES, TRUST_FIRST } from "../../server/domain/agents.ts";
 import { isLiveSession } from "../../server/domain/sessions.ts";
 import type { Agent, Area, Project, Session, Surface, Task } from "../../server/domain/types.ts";
 import { agentUseLine, hasUse } from "../../server/domain/usage.ts";
@@ -26,8 +26,6 @@ type AgentProps = PartProps & {
   project: Project | undefined;
   save: (changes: Partial<Task>) => void;
 };
-
-const SURFACES: Surface[] = ["terminal", "desktop", "cloud"];
 
 /** Which agent works on the task, where and with what: the last lines of its fields. */
 export function AgentFields(props: AgentProps) {

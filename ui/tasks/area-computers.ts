@@ -1,4 +1,4 @@
-import { AGENT_LABEL, APP_LABEL, mcpReaches } from "../../server/domain/agents.ts";
+import { AGENT_LABEL, AGENTS, APP_LABEL, mcpReaches } from "../../server/domain/agents.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type { Agent, Device, Project, Surface } from "../../server/domain/types.ts";
 
@@ -8,7 +8,7 @@ type Start = { agent: Agent; runIn: Surface; label: string; hint?: string };
 
 /** Where a task can be done on the computer. */
 export function startsOn(computer: Device, t: Translator): Start[] {
-  return (["claude", "codex"] as const).flatMap((agent) => {
+  return AGENTS.flatMap((agent) => {
     const { cli, app, mcp } = computer.agents[agent];
     const starts: Start[] = [];
     if (cli) starts.push({ agent, runIn: "terminal", label: AGENT_LABEL[agent] });

@@ -1,4 +1,4 @@
-import { AGENT_LABEL, CLOUD_LABEL } from "../../server/domain/agents.ts";
+import { AGENT_LABEL, AGENTS, CLOUD_LABEL, SURFACES } from "../../server/domain/agents.ts";
 import type { Agent, Surface, Task } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { startSessionOrAsk } from "../sessions/start.ts";
@@ -7,9 +7,6 @@ import { useTranslation } from "../shell/language.tsx";
 import { Button, Menu, type MenuItem } from "../shell/ui.tsx";
 import { surfacePhrase } from "./session-words.ts";
 import type { SessionAction } from "./task-work.ts";
-
-const AGENTS: Agent[] = ["claude", "codex"];
-const SURFACES: Surface[] = ["terminal", "desktop", "cloud"];
 
 type StartProps = {
   task: Task;

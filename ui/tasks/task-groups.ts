@@ -1,3 +1,4 @@
+import { byText } from "../../server/domain/text.ts";
 import type { Task } from "../../server/domain/types.ts";
 import type { AddDefaults } from "../shell/events.ts";
 
@@ -54,7 +55,6 @@ export function shownGroups(groups: readonly TaskGroup[], { group, order }: Task
 export const countOf = ({ tasks, held }: TaskGroup) => held ?? tasks.length;
 
 const natural = new Intl.Collator(undefined, { sensitivity: "base", numeric: true }).compare;
-const plain = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0);
 
 /** A task with two labels stands in both groups, one that the page lists twice only once in each. */
 function byLabel(listed: Task[]): TaskGroup[] {
@@ -76,9 +76,9 @@ type Sorting = {
 
 const SORTINGS: Record<Exclude<TaskDisplay["order"], "default">, Sorting> = {
   label: { by: ({ labels }) => labels.toSorted(natural)[0], compare: natural },
-  due: { by: ({ dueDate }) => dueDate, compare: plain },
+  due: { by: ({ dueDate }) => dueDate, compare: byText },
   title: { by: ({ title }) => title, compare: natural },
-  created: { by: ({ createdAt }) => createdAt, compare: (one, other) => plain(other, one) },
+  created: { by: ({ createdAt }) => createdAt, compare: (one, other) => byText(other, one) },
 };
 
 /** Tasks without what they are ordered by come last. */

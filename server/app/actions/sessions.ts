@@ -2,7 +2,7 @@ import { deviceIdFor, offeredDevice, runsHere, toolsHere } from "../../agents/th
 import { computerAccessProblem } from "../../cloud/connection.ts";
 import { deviceConfig } from "../../device/config.ts";
 import { MODE } from "../../device/mode.ts";
-import { AGENT_LABEL, agentOf } from "../../domain/agents.ts";
+import { AGENT_LABEL, agentOf, SURFACES } from "../../domain/agents.ts";
 import { deviceWithNeeds, missingFrom, needList } from "../../domain/needs.ts";
 import { isLiveSession } from "../../domain/sessions.ts";
 import { cut } from "../../domain/text.ts";
@@ -17,9 +17,7 @@ import { store } from "../../store/facade.ts";
 import { errorText, refreshAndAnswer, refuse } from "./guard.ts";
 import { updateTaskAction } from "./tasks.ts";
 
-const SURFACES: readonly unknown[] = ["terminal", "desktop", "cloud"];
-
-const isSurface = (place: unknown) => place === null || place === undefined || SURFACES.includes(place);
+const isSurface = (place: unknown) => [null, undefined, ...SURFACES].some((known) => known === place);
 
 /** The work belongs on another computer, which the page offers to ask. */
 type Elsewhere = { deviceId: string | null; pinned: boolean; missingHere?: string[] };

@@ -3,12 +3,11 @@ import type { ListData } from "../../../ui/tasks/task-list.tsx";
 import { isOpenTask } from "../../domain/counts.ts";
 import { dateOnly } from "../../domain/dates.ts";
 import { STATUS_LABEL, urgencyOf } from "../../domain/tasks.ts";
+import { byText } from "../../domain/text.ts";
 import type { Project, Task, TaskStatus } from "../../domain/types.ts";
 import { taskContext } from "./task-context.ts";
 
 /* Which tasks the list pages show, and under which heads. */
-
-const byText = (one: string, other: string) => (one < other ? -1 : one > other ? 1 : 0);
 
 const doneLast = (one: Task, other: Task) => Number(one.status === "done") - Number(other.status === "done");
 

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { MODE } from "../../device/mode.ts";
-import { AGENT_LABEL, APP_LABEL } from "../../domain/agents.ts";
+import { AGENT_LABEL, AGENTS, APP_LABEL } from "../../domain/agents.ts";
 import { deviceOnline, platformName } from "../../domain/computers.ts";
 import type {
   Agent,
@@ -55,7 +55,7 @@ function computerText(device: Device, isHere: boolean): string {
       : askedText(device),
     ...(isHere ? [] : [`From elsewhere: ${REMOTE_START[remoteStart]}, ${code}.`]),
     ...(checkedAt
-      ? (["claude", "codex"] as const).map((agent) => agentToolsLine(agent, agents[agent]))
+      ? AGENTS.map((agent) => agentToolsLine(agent, agents[agent]))
       : ["Hasn't looked for Claude Code and Codex yet."]),
   ];
   return [head, ...lines.map((line) => `- ${line}`)].join("\n");

@@ -1,6 +1,6 @@
 import { z } from "zod";
 import { MODE } from "../../device/mode.ts";
-import { AGENT_LABEL, SURFACE_LABEL } from "../../domain/agents.ts";
+import { AGENT_LABEL, SURFACE_LABEL, SURFACES } from "../../domain/agents.ts";
 import { LIVE_STATUSES } from "../../domain/sessions.ts";
 import { askForChanges, askToStart } from "../../sessions/approvals.ts";
 import { changesProblem } from "../../sessions/lifecycle.ts";
@@ -27,7 +27,7 @@ export const startSession = defineTool({
     task: taskKeyField,
     agent: agentField.optional(),
     where: z
-      .enum(["terminal", "desktop", "cloud"])
+      .enum(SURFACES)
       .describe(
         "terminal, desktop (the Claude or Codex app, with the first message written for the user to send) or cloud",
       )

@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { SURFACES } from "../../domain/agents.ts";
 import type { Task } from "../../domain/types.ts";
 import { repeatTask } from "../../plan/repeats.ts";
 import { afterTaskDone } from "../../sessions/lifecycle.ts";
@@ -64,7 +65,7 @@ const CHANGES = {
     .describe("human makes it the user's own: it never gets an agent session")
     .optional(),
   runs_in: z
-    .enum(["terminal", "desktop", "cloud"])
+    .enum(SURFACES)
     .nullable()
     .describe(
       "Where its agent sessions run: a terminal or the agent's desktop app on the user's computer, or the agent's cloud. null: a terminal when the agent's CLI is installed, else its desktop app",

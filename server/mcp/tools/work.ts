@@ -1,8 +1,9 @@
 import { z } from "zod";
 import { MODE } from "../../device/mode.ts";
 import { AGENT_LABEL } from "../../domain/agents.ts";
-import { attentionOf } from "../../domain/attention.ts";
+import { attentionOf, planText } from "../../domain/attention.ts";
 import { isAnswers, isLiveSession } from "../../domain/sessions.ts";
+import { oneLine } from "../../domain/text.ts";
 import type { Session, SessionReport, Task } from "../../domain/types.ts";
 import {
   acceptedAnswer,
@@ -118,8 +119,6 @@ async function liveSession(task: Task, sessionId?: string): Promise<Session> {
 const MOST_UPDATES = 100;
 const UPDATES = ["plan", "progress", "issue", "question"];
 
-const oneLineOf = (text = "") => text.replace(/\s+/g, " ").trim();
-
 const SAYS = {
   question: (agent: string, message: string) => `${agent} asks you: ${message}`,
   issue: (agent: string, message: string) => `${agent} ran into a problem: ${message}`,
@@ -156,10 +155,10 @@ export const reportProgress = defineTool({
   async handler({ task: key, session: sessionId, kind = "progress", ...input }) {
     const task = await taskByKey(key);
     const session = await liveSession(task, sessionId);
-    const message = oneLineOf(input.message);
+    const message = oneLine(input.message, 1000);
     const plan = (input.plan ?? [])
-      .map(({ step, done = false }) => ({ step: oneLineOf(step), done }))
-      .filter(({ step }) => step);
+      .map(({ step, done = false }) => ({ text: oneLine(step, 120), done }))
+      .filter(({ text }) => text);
     if (!message && plan.length === 0) refuse("Pass a message, a plan, or both.");
     const sent = (await store.sessionEvents(session.id)).filter((event) => UPDATES.includes(event.kind));
     if (sent.length >= MOST_UPDATES) {
@@ -168,8 +167,7 @@ export const reportProgress = defineTool({
 
     const answer: string[] = [];
     if (plan.length > 0) {
-      const lines = plan.map(({ step, done }) => `[${done ? "x" : " "}] ${step}`);
-      await store.addSessionEvent(session.id, "plan", lines.join("\n"));
+      await store.addSessionEvent(session.id, "plan", planText(plan));
       const done = plan.filter((step) => step.done).length;
       answer.push(`Your plan is on ${task.key}: ${done} of ${plan.length} steps done.`);
     }

@@ -1,6 +1,6 @@
 import { lazy, type ReactNode, Suspense } from "react";
 import type { Computer } from "../../../server/app/data/computers-page.ts";
-import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL, mcpReaches } from "../../../server/domain/agents.ts";
+import { AGENT_LABEL, AGENTS, APP_LABEL, CLOUD_LABEL, mcpReaches } from "../../../server/domain/agents.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { Agent, AgentExtras, McpLink } from "../../../server/domain/types.ts";
 import { AgentIcon, Icon, type IconName } from "../../shell/icons.tsx";
@@ -27,7 +27,7 @@ export function AgentPanel({ computer, pending, connect }: PanelProps) {
   }
   return (
     <div className="grid @xl/computers:grid-cols-2 @xl/computers:divide-x divide-line @max-xl/computers:divide-y">
-      {(["claude", "codex"] as const).map((agent) => (
+      {AGENTS.map((agent) => (
         <AgentColumn
           key={agent}
           agent={agent}

@@ -1,5 +1,5 @@
-import { AGENT_LABEL, DOER_LABEL } from "../../../server/domain/agents.ts";
-import type { Agent, Area, Project } from "../../../server/domain/types.ts";
+import { AGENT_LABEL, AGENTS, DOER_LABEL } from "../../../server/domain/agents.ts";
+import type { Area, Project } from "../../../server/domain/types.ts";
 import { actions } from "../../actions.ts";
 import { useExecution } from "../../sessions/execution.tsx";
 import { FolderField } from "../../sessions/folder-field.tsx";
@@ -13,8 +13,6 @@ import { Dot } from "../../shell/ui.tsx";
 import type { Places } from "../task-look.ts";
 import { followersOf, possibleFirsts, possibleFollowers } from "./chaining.ts";
 import { AGENT_TONE, ProjectMark } from "./parts.tsx";
-
-const AGENTS = Object.keys(AGENT_LABEL) as Agent[];
 
 type SettingsProps = {
   project: Project;
