@@ -83,8 +83,8 @@ A = "b"
 # About other
 [mcp_servers.tavrenly-other]
 url = "y"
-[mcp_servers."tavrenly"]
-url = "z"
+  [mcp_servers."tavrenly"]
+  url = "z"
 # Last
 `,
       `# Mine

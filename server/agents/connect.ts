@@ -75,8 +75,8 @@ function connectCodex(): ActionResult {
 }
 
 /** Where a table begins, or the blank lines and comments right above it: they go with what they stand above. */
-const NEXT_TABLE = /(?<![^\n])(?=(?:[ \t]*(?:#.*)?\r?\n)*(?:\[|[ \t]*(?:#.*)?(?![\s\S])))/;
-const OURS = new RegExp(`^\\[mcp_servers\\.(["']?)(?:${MCP_NAME}|${OLD_MCP_NAME})\\1[.\\]]`);
+const NEXT_TABLE = /(?<![^\n])(?=(?:[ \t]*(?:#.*)?\r?\n)*[ \t]*(?:\[|(?:#.*)?(?![\s\S])))/;
+const OURS = new RegExp(`^[ \\t]*\\[mcp_servers\\.(["']?)(?:${MCP_NAME}|${OLD_MCP_NAME})\\1[.\\]]`);
 
 /** Codex's configuration with this table in place of every earlier one for the planner. */
 function withTable(text: string, table: string[]): string {

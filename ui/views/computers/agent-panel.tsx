@@ -6,7 +6,7 @@ import type { Agent, AgentExtras, McpLink } from "../../../server/domain/types.t
 import { AgentIcon, Icon, type IconName } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { Button, cx } from "../../shell/ui.tsx";
-import { loginText } from "./words.ts";
+import { connectorName, loginText } from "./words.ts";
 
 const McpServerIcon = lazy(() => import("./server-icon.tsx"));
 
@@ -217,7 +217,7 @@ function Names({ label, title, names }: { label: string; title: string; names: s
                 <McpServerIcon name={name} />
               </Suspense>
             </span>
-            <span className="truncate">{name.replace(/^claude[._ ]?ai[ _]/i, "")}</span>
+            <span className="truncate">{connectorName(name)}</span>
           </li>
         ))}
       </ul>

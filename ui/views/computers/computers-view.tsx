@@ -53,8 +53,10 @@ export function ComputersView({ computer }: { computer: Computer }) {
                     }}
                   />
                 ) : (
-                  <>
-                    <h3 className="min-w-0 truncate font-medium text-fg text-view">{name}</h3>
+                  <div className="flex min-w-0 items-center gap-2">
+                    <h3 className="truncate font-medium text-fg text-view" title={name}>
+                      {name}
+                    </h3>
                     <IconButton
                       label={t("Rename {0}", [name])}
                       title={t("Rename")}
@@ -63,7 +65,7 @@ export function ComputersView({ computer }: { computer: Computer }) {
                     >
                       <Icon name="pen" size={13} />
                     </IconButton>
-                  </>
+                  </div>
                 )}
                 <span className="rounded-mark border border-line2 px-1.5 text-caption text-mut">
                   {t("This computer")}

@@ -7,6 +7,7 @@ test("a server is recognised by its name, whatever stands around it", () => {
     "GitHub MCP": "github",
     "Google Drive": "googledrive",
     "claude.ai Google Calendar": "googlecalendar",
+    claude_ai_Notion: "notion",
     supabase_prod: "supabase",
     "linear-mcp-server": "linear",
     "claude-in-chrome": "googlechrome",

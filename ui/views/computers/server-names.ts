@@ -1,3 +1,5 @@
+import { connectorName } from "./words.ts";
+
 /** By the name of its drawing in `simple-icons`: what else a server or connector is called. */
 export const MCP_SERVER_ICONS: Record<string, readonly string[]> = {
   gmail: [],
@@ -81,9 +83,8 @@ const BEGINNINGS = [...KEYS.keys()].filter((name) => name.length >= 4).sort((a, 
 
 /** The drawing for a server or connector by its name, or else the letter that stands for it. */
 export function serverIcon(name: string): { key: string } | { letter: string } {
-  const plain = name
+  const plain = connectorName(name)
     .toLowerCase()
-    .replace(/^claude\.?ai[ _]/, "")
     .replace(/[^a-z0-9]/g, "");
   const stripped = plain.replace(/^mcp/, "").replace(/(mcpserver|mcp|server)$/, "");
   const beginning = BEGINNINGS.find((known) => stripped.startsWith(known));

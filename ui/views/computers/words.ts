@@ -47,3 +47,6 @@ function methodName(method: string, t: Translator): string {
   if (method === "vertex") return /* not translated */ "Google Vertex AI";
   return method;
 }
+
+/** Claude Code puts its account before the names of the account's connectors, in more than one way. */
+export const connectorName = (name: string) => name.replace(/^claude[._ ]?ai[ _]/i, "");
