@@ -41,10 +41,13 @@ export class WindowRecord extends EventEmitter {
   hide = () => {
     this.visible = false;
   };
+  /** Its page goes first. */
   close() {
-    if (this.destroyed) return;
-    this.destroyed = true;
-    this.emit("closed");
+    setTimeout(() => {
+      if (this.destroyed) return;
+      this.destroyed = true;
+      this.emit("closed");
+    });
   }
   getBounds = () => this.bounds;
   setBounds(bounds: Partial<Bounds>) {

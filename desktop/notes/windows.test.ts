@@ -36,6 +36,7 @@ test("notes fill a display from its corner until it has no room", () => {
   );
   const first = noteOf(desktop, 1).window;
   showNote(desktop, { id: 1, createdAt: stampOf(59) }, "local", "2");
+  settle();
   expect([first.isDestroyed(), [...desktop.notes.open.keys()][0]]).toEqual([true, "local:1"]);
 
   const refused = [
@@ -132,6 +133,7 @@ test("a card that was closed doesn't come back with the others", () => {
   expect(others.map(({ visible }) => visible)).toEqual([false, false]);
   keepScope(desktop, null);
   expect(notesState(desktop)).toEqual({ count: 0, visible: false });
+  settle();
   expect(planner.heard("tavrenly:task-notes-changed")).toEqual({ count: 0, visible: false });
 });
 

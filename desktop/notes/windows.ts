@@ -188,8 +188,8 @@ function createNote(
 }
 
 function follow(desktop: Desktop, note: NoteWindow): void {
-  const { window, scope, id } = note;
-  const { open, motion } = desktop.notes;
+  const { window, scope } = note;
+  const { motion } = desktop.notes;
   window.once("ready-to-show", () => {
     note.ready = true;
     const { size } = settingsOf(desktop, scope, displayIdOf(desktop, note));
@@ -227,8 +227,7 @@ function follow(desktop: Desktop, note: NoteWindow): void {
     motion.cancel(note);
     clearTimeout(note.settling);
     clearTimeout(note.recolouring);
-    const key = keyOf(scope, id);
-    if (open.get(key) === note) open.delete(key);
+    forget(desktop, note);
     const displayId = displayIdOf(desktop, note);
     if (!desktop.quitting && notesOn(desktop, scope, displayId).length > 0) {
       scheduleArrange(desktop, scope, displayId);
@@ -237,6 +236,17 @@ function follow(desktop: Desktop, note: NoteWindow): void {
     }
     tellPlanner(desktop);
   });
+}
+
+function forget({ notes }: Desktop, note: NoteWindow): void {
+  const key = keyOf(note.scope, note.id);
+  if (notes.open.get(key) === note) notes.open.delete(key);
+}
+
+/** A window takes a moment to close: nobody counts on it, or asks for it, from now on. */
+function end(desktop: Desktop, note: NoteWindow): void {
+  forget(desktop, note);
+  note.window.close();
 }
 
 /** The user has put the note where it stands now. */
@@ -332,13 +342,13 @@ export const speakingNote = (desktop: Desktop, { sender, senderFrame }: Message)
 export function closeNote(desktop: Desktop, note: NoteWindow): void {
   note.hidden = true;
   note.closing = true;
-  fadeOut(desktop, note, {}, () => note.window.close());
+  fadeOut(desktop, note, {}, () => end(desktop, note));
   tellPlanner(desktop);
 }
 
 /** Nobody sees the notes of an account that isn't open. */
 export function keepScope(desktop: Desktop, scope: string | null): void {
-  for (const note of allNotes(desktop)) if (note.scope !== scope) note.window.close();
+  for (const note of allNotes(desktop)) if (note.scope !== scope) end(desktop, note);
 }
 
 export function reloadNotes(desktop: Desktop): void {
