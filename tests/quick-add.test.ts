@@ -110,7 +110,8 @@ test("an activity keeps its hour when its day changes, and is saved once however
     if (request.url().endsWith("updateEventAction")) sent.push(request.postDataJSON());
   });
 
-  await open(page, "ombrisk:activity", { ...gym, eventId: 1, weekly: true, done: false });
+  const occurrence = { ...gym, eventId: 1, weekly: true, done: false };
+  await open(page, "ombrisk:activity", occurrence);
   await page.getByRole("button", { name: "Thu 14 Mar, 07:00" }).click();
   await page.getByRole("button", { name: "Friday 15 March 2030" }).click();
   await page.keyboard.press("Escape");
@@ -120,5 +121,5 @@ test("an activity keeps its hour when its day changes, and is saved once however
   await page.keyboard.press("Enter");
   await page.getByText("Saved Gym").waitFor();
   const edit = { ...gym, start: "2030-03-15T07:00", end: "2030-03-15T08:15", weekly: true };
-  expect(sent).toEqual([[1, gym.start, edit]]);
+  expect(sent).toEqual([[1, gym.start, edit, occurrence]]);
 });

@@ -35,7 +35,10 @@ test("what changed elsewhere joins the text being written, except in the same li
     ["Mine", "", "Found: 3", "Mine\nFound: 3"],
     ["Mine", "Old", "Other", "Mine"],
     ["Old", "Old", "Other", "Other"],
+    ["Old\nMine", "Old", "Old\nMine", "Old\nMine"],
     ["", "Old\nLines", "Old\nLines\nMore", "More"],
+    ["A!\nb\nC!\nd", "a\nb\nc\nd", "a\nb, done\nc\nd, done", "A!\nb, done\nC!\nd, done"],
+    ["a\nb\nc!", "a\nb\nc", "found\na\nB\nC\nd", "found\na\nB\nc!\nd"],
   ];
   for (const [typed, from, stored, text] of cases) expect(withChanges(typed, from, stored)).toBe(text);
 });

@@ -65,12 +65,65 @@ const linesOf = (text: string) => (text ? text.split("\n") : []);
 /** The typed text with the lines that changed elsewhere since it began. Lines that both changed stay as typed. */
 export function withChanges(typed: string, from: string, stored: string): string {
   const before = linesOf(from);
-  const changes = [typed, stored].map((text) => changeBetween(before, linesOf(text)));
-  const [first, second] = changes.sort((one, other) => one.from - other.from) as [Change, Change];
-  if (first.to > second.from) return typed;
-  const between = before.slice(first.to, second.from);
-  const lines = [before.slice(0, first.from), first.insert, between, second.insert, before.slice(second.to)];
-  return lines.flat().join("\n");
+  const own = changesBetween(before, linesOf(typed));
+  const others = changesBetween(before, linesOf(stored)).filter((other) =>
+    own.every((change) => (change.to <= other.from || other.to <= change.from) && !isSame(change, other)),
+  );
+  const lines: string[] = [];
+  let at = 0;
+  for (const { from, to, insert } of [...own, ...others].sort((one, other) => one.from - other.from)) {
+    lines.push(...before.slice(at, from), ...insert);
+    at = to;
+  }
+  return [...lines, ...before.slice(at)].join("\n");
+}
+
+/** What was typed may have arrived although no answer came back: then both sides added it. */
+const isSame = (one: Change, other: Change) =>
+  one.from === other.from && one.insert.join("\n") === other.insert.join("\n");
+
+/** Comparing every line with every other takes too long in a book. There all lines from first to last change count. */
+const COMPARED = 1_000_000;
+
+/** What became of each line that differs, in their order. */
+function changesBetween(old: string[], next: string[]): Change[] {
+  const all = changeBetween(old, next);
+  const [gone, come] = [old.slice(all.from, all.to), all.insert];
+  if (gone.length + come.length === 0) return [];
+  if (gone.length * come.length > COMPARED) return [all];
+  // How many lines the rests from here on have in common.
+  const common = Array.from({ length: gone.length + 1 }, () => new Uint32Array(come.length + 1));
+  for (let i = gone.length - 1; i >= 0; i--) {
+    for (let j = come.length - 1; j >= 0; j--) {
+      const skipped = Math.max(common[i + 1]![j]!, common[i]![j + 1]!);
+      common[i]![j] = gone[i] === come[j] ? common[i + 1]![j + 1]! + 1 : skipped;
+    }
+  }
+  const changes: Change[] = [];
+  let [i, j] = [0, 0];
+  while (i < gone.length || j < come.length) {
+    const [start, first] = [i, j];
+    while (i < gone.length || j < come.length) {
+      if (i < gone.length && j < come.length && gone[i] === come[j]) break;
+      if (j === come.length || (i < gone.length && common[i + 1]![j]! >= common[i]![j + 1]!)) i++;
+      else j++;
+    }
+    // Line by line, so that a line which both sides changed takes none of its neighbours with it.
+    const pairs = Math.min(i - start, j - first);
+    for (let line = 0; line < pairs; line++) {
+      const from = all.from + start + line;
+      changes.push({ from, to: from + 1, insert: [come[first + line]!] });
+    }
+    if (i - start !== j - first) {
+      const insert = come.slice(first + pairs, j);
+      changes.push({ from: all.from + start + pairs, to: all.from + i, insert });
+    }
+    while (i < gone.length && j < come.length && gone[i] === come[j]) {
+      i++;
+      j++;
+    }
+  }
+  return changes;
 }
 
 /** The same for a list without repeats, such as labels. */

@@ -63,7 +63,12 @@ function Editor({ areas, occurrence, onClose }: EditorProps) {
     run(
       async () => {
         const edit = { title, areaId, start, end, weekly };
-        const answer = await actions.updateEventAction(occurrence.eventId, occurrence.start, edit);
+        const answer = await actions.updateEventAction(
+          occurrence.eventId,
+          occurrence.start,
+          edit,
+          occurrence,
+        );
         if (answer.ok) onClose();
         return answer;
       },

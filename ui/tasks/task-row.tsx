@@ -34,7 +34,7 @@ export const TaskRow = memo(function TaskRow({ task, ctx, selected, onSelect }: 
       <span title={t(PRIORITY_LABEL[task.priority])}>
         <PriorityIcon priority={task.priority} />
       </span>
-      <span className="key">{task.key}</span>
+      <span className={cx("key", task.key.length > 7 && "long")}>{task.key}</span>
       <Tick
         status={task.status}
         onToggle={() => actions.updateTaskAction(task.id, { status: closed ? "todo" : "done" })}

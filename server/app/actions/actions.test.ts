@@ -90,6 +90,13 @@ test("moving one occurrence of a weekly activity moves the series", async () => 
   expect(await actions.updateEventAction(id, "2026-03-18T10:00", edit)).toMatchObject({ ok: true });
   expect(await store.getEvent(id)).toMatchObject({ start: "2026-03-06T15:00", end: "2026-03-06T16:30" });
 
+  // An agent moves it while the user changes only its name.
+  await store.updateEvent(id, { start: "2026-03-06T17:00", end: "2026-03-06T18:00", areaId: "work" });
+  const began = { ...edit, areaId: null };
+  await actions.updateEventAction(id, edit.start, { ...began, title: "Team tea" }, began);
+  const now = { title: "Team tea", start: "2026-03-06T17:00", areaId: "work", recurrence: "weekly" };
+  expect(await store.getEvent(id)).toMatchObject(now);
+
   const refused: [Partial<typeof edit>, string][] = [
     [{ title: " " }, "Give the activity a title"],
     [{ title: "a".repeat(201) }, "Keep the title under 200 characters"],

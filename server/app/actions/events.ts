@@ -30,11 +30,15 @@ export async function createEventAction(input: EventInput): Promise<ActionResult
   return refreshAndAnswer();
 }
 
-/** `occurrence` is the start of the one that was edited: a weekly activity moves as a whole, by as many days. */
+/**
+ * `occurrence` is the start of the one that was edited: a weekly activity moves as a whole, by as many days. What is
+ * still as the user `began` stays as it is stored: an agent may have moved the activity meanwhile.
+ */
 export async function updateEventAction(
   eventId: number,
   occurrence: string,
   edit: EventEdit,
+  began?: EventEdit,
 ): Promise<ActionResult> {
   const event = await store.getEvent(eventId);
   if (!event) return refuse("That activity is no longer in the calendar");
@@ -52,8 +56,13 @@ export async function updateEventAction(
     start = `${day}T${timeOf(start)}`;
     end = `${day}T${timeOf(end)}`;
   }
-  const recurrence = weekly ? "weekly" : null;
-  await store.updateEvent(eventId, { title, areaId: edit.areaId ?? null, start, end, recurrence });
+  const areaId = edit.areaId ?? null;
+  const moved = !began || (["start", "end", "weekly"] as const).some((field) => edit[field] !== began[field]);
+  await store.updateEvent(eventId, {
+    ...(title !== began?.title && { title }),
+    ...(areaId !== began?.areaId && { areaId }),
+    ...(moved && { start, end, recurrence: weekly ? "weekly" : null }),
+  });
   return refreshAndAnswer();
 }
 
