@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Page, Request } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import { addDaysStr, fmtDay, todayStr } from "../server/domain/dates.ts";
 import type { TaskInput } from "../server/store/contract.ts";
@@ -70,6 +70,29 @@ test("a bar moves a task, its ends change when it starts and is due, and Escape 
 
   await page.mouse.click(x, y);
   await details().waitFor();
+});
+
+test("a task opens whole, and what the user changes there never shows as it was before", async () => {
+  await add("Brief", { plannedDate: day(1), description: "For the printer" });
+  await open();
+  await name("Brief").press("Enter");
+  const description = details().getByLabel("Description");
+  await description.getByText("For the printer").waitFor();
+  await description.press("Control+End");
+  await page.keyboard.type(" and Anna");
+  await description.evaluate((field) => {
+    const changes = new MutationObserver(() => field.setAttribute("data-was", field.textContent!));
+    changes.observe(field, { subtree: true, childList: true, characterData: true });
+  });
+  const answerTo = (asked: (request: Request) => boolean) =>
+    page.waitForResponse((response) => asked(response.request()));
+  const isShown = answerTo((request) => request.headers().rsc === "1").then(() =>
+    answerTo((request) => request.url().endsWith("/work")),
+  );
+  await description.blur();
+  await isShown;
+  expect(await description.textContent()).toBe("For the printer and Anna");
+  expect(await description.getAttribute("data-was")).toBeNull();
 });
 
 test("a line from one bar to another makes that task wait, and pressing the arrow removes it", async () => {

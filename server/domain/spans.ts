@@ -13,6 +13,35 @@ export type TaskSpan = Span & { due: number | null };
 /** By the task's id. To fill a Map of ten thousand takes longer than all that is worked out here. */
 export type Spans = readonly TaskSpan[];
 
+/** What the timeline draws of a task. */
+export type DrawnTask = ReturnType<typeof drawnOf>;
+
+export const drawnOf = ({
+  id,
+  key,
+  title,
+  areaId,
+  projectId,
+  status,
+  plannedDate,
+  dueDate,
+  estimateMin,
+  createdAt,
+  sortOrder,
+}: Task) => ({
+  id,
+  key,
+  title,
+  areaId,
+  projectId,
+  status,
+  plannedDate,
+  dueDate,
+  estimateMin,
+  createdAt,
+  sortOrder,
+});
+
 /** What the timeline draws of a session. */
 export type Run = Pick<
   Session,
@@ -42,7 +71,7 @@ function dueOf(dueDate: string): number {
 
 /** What isn't planned and has never run starts once the tasks are over that it waits for. */
 export function taskSpans(
-  tasks: readonly Task[],
+  tasks: readonly DrawnTask[],
   runs: Runs,
   edges: readonly TaskEdge[],
   from: string,
@@ -57,7 +86,7 @@ export function taskSpans(
 
   const origin = dayNumber(from);
 
-  function startOf(task: Task): number {
+  function startOf(task: DrawnTask): number {
     const oldest = runs.get(task.id)?.[0]?.startedAt;
     const start = dayNumber(task.plannedDate ?? oldest ?? task.createdAt) - origin;
     if (task.plannedDate || oldest || (task.status !== "todo" && task.status !== "backlog")) return start;
@@ -75,7 +104,7 @@ export function taskSpans(
     return underWay.has(id) ? Number.NEGATIVE_INFINITY : spanOf(task).e;
   }
 
-  function spanOf(task: Task): TaskSpan {
+  function spanOf(task: DrawnTask): TaskSpan {
     const known = spans[task.id];
     if (known) return known;
     const s = startOf(task);
@@ -92,7 +121,7 @@ export function taskSpans(
 
 /** Whether the task gets a row: what is closed only while something of it lies on the axis. */
 export function isShown(
-  task: Task,
+  task: DrawnTask,
   span: TaskSpan,
   runs: readonly Run[] = [],
   from: string,
@@ -117,7 +146,7 @@ export type ProjectSum = Span & {
 
 /** By project. `others` are the sums of tasks that aren't at hand. */
 export function projectSums(
-  tasks: readonly Task[],
+  tasks: readonly DrawnTask[],
   runs: Runs,
   spans: Spans,
   others: Iterable<readonly [string, ProjectSum]> = [],

@@ -1,4 +1,4 @@
-import { useCallback, useMemo, useState, useTransition } from "react";
+import { createContext, useCallback, useContext, useMemo, useState, useTransition } from "react";
 import { refreshesAsked } from "../actions.ts";
 import { useRefresh } from "./refresh.ts";
 import { toast } from "./ui.tsx";
@@ -33,6 +33,9 @@ async function call(operation: () => unknown, changes: (() => void)[]): Promise<
   }
 }
 
+/** Reads what a part of the page shows beyond the page's data, so that what was saved never shows as it was before. */
+export const AlsoRead = createContext<(() => Promise<unknown>) | null>(null);
+
 /**
  * `run` does what the user asked for and reports how it went; `pending` lasts until the page shows the result.
  * The answer is awaited outside any transition, because a pending one holds back navigation and every other
@@ -40,6 +43,7 @@ async function call(operation: () => unknown, changes: (() => void)[]): Promise<
  */
 export function useAction() {
   const refresh = useRefresh();
+  const alsoRead = useContext(AlsoRead);
   const [running, setRunning] = useState(0);
   const [refreshing, startRefresh] = useTransition();
 
@@ -50,8 +54,9 @@ export function useAction() {
       setRunning((count) => count + 1);
       call(operation, changes)
         .then((answer) => toastOf(answer as Answer, okMessage), toastOfFailure)
-        .then((outcome) => {
+        .then(async (outcome) => {
           if (outcome) toast(outcome.text, outcome.kind);
+          if (alsoRead && refreshesAsked() > asked) await alsoRead();
           // One transition for both, so that an optimistic change gives way to the new data in one paint.
           startRefresh(() => {
             if (refreshesAsked() > asked) refresh();
@@ -60,7 +65,7 @@ export function useAction() {
           setRunning((count) => count - 1);
         });
     },
-    [refresh],
+    [refresh, alsoRead],
   );
 
   return { pending: running > 0 || refreshing, run };

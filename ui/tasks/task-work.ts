@@ -1,6 +1,6 @@
-import { useLayoutEffect, useRef, useState } from "react";
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { TaskWork } from "../../server/app/data/task-context.ts";
-import type { ActionResult } from "../../server/domain/types.ts";
+import type { ActionResult, Task } from "../../server/domain/types.ts";
 import { NO_USE } from "../../server/domain/usage.ts";
 import { useAction } from "../shell/action.ts";
 import { lookUps, useFound } from "../shell/look-ups.ts";
@@ -28,6 +28,27 @@ export const lookUpWork = works.lookUp;
 
 export const useTaskWork = (taskId: number, version: number): KnownWork =>
   useFound(works, taskId, version) ?? NONE;
+
+/**
+ * The whole task, for a page that lists no more of each than it draws. Null until it is there, unless the page knows
+ * it at first; `readAgain` settles once the newest shows.
+ */
+export function useWholeTask(taskId: number, version: number, first: Task | null) {
+  const [task, setTask] = useState(() => works.known(taskId)?.task ?? first);
+  const read = useCallback(
+    async (version: number) => {
+      const work = await works.lookUp(taskId, version);
+      if (work?.task) setTask(work.task);
+    },
+    [taskId],
+  );
+  useEffect(() => {
+    read(version);
+  }, [read, version]);
+  // No version equals it, so that no earlier answer will do.
+  const readAgain = useCallback(() => read(Number.NaN), [read]);
+  return { task, readAgain };
+}
 
 export type SessionAction = ReturnType<typeof useSessionAction>;
 

@@ -6,17 +6,20 @@ import { TaskDetail } from "../tasks/task-detail.tsx";
 import { useSelection } from "./view-helpers.tsx";
 
 /** The task among `tasks` that is open beside the view. The address only says which one is at first. */
-export function useSelectedTask(tasks: readonly Task[], initialKey: string | null) {
+export function useSelectedTask<Listed extends { key: string }>(
+  tasks: readonly Listed[],
+  initialKey: string | null,
+) {
   const [key, select] = useSelection(initialKey);
   const toggle = useCallback(
-    (task: Task) => select((selected) => (selected === task.key ? null : task.key)),
+    ({ key }: { key: string }) => select((selected) => (selected === key ? null : key)),
     [select],
   );
   const selected = tasks.find((task) => task.key === key);
   return { selected: selected ?? null, opened: useOpenTask(key, selected), select, toggle };
 }
 
-type SelectedProps = { selection: ReturnType<typeof useSelectedTask>; ctx: TaskContext };
+type SelectedProps = { selection: ReturnType<typeof useSelectedTask<Task>>; ctx: TaskContext };
 
 /** The selected task's details, if there is one. They stand beside the view, in the same row. */
 export function SelectedTask({ selection: { opened, select }, ctx }: SelectedProps) {

@@ -1,12 +1,22 @@
 import { ZOOMS, type Zoom } from "../../domain/day-axis.ts";
-import { type Ends, isShown, type ProjectSum, projectSums, type Run, taskSpans } from "../../domain/spans.ts";
+import {
+  type DrawnTask,
+  type Ends,
+  isShown,
+  type ProjectSum,
+  projectSums,
+  type Run,
+  taskSpans,
+} from "../../domain/spans.ts";
 import type { TaskState } from "../../domain/task-states.ts";
 import type { DayLoads } from "../../domain/timeline.ts";
 import type { Session, Task, TaskEdge } from "../../domain/types.ts";
 import type { TaskContext } from "./task-context.ts";
 
 /** What the timeline draws. Its areas and projects are those of `ctx`. */
-export type TimelineData = TimelineTasks & {
+export type TimelineData = Omit<TimelineTasks, "tasks"> & {
+  /** Those with a row. */
+  tasks: DrawnTask[];
   /** The Monday on which the axis begins. */
   from: string;
   /** The day that the address names. */
@@ -26,7 +36,7 @@ type TimelineTasks = {
   tasks: Task[];
   /** Their sessions, the oldest first. */
   sessions: Run[];
-  /** The task that the address names, when it has no row. */
+  /** The task that the address names. */
   named: Task | null;
   /** What the other tasks add to their projects, and where those end that others wait for. */
   others: { sums: [string, ProjectSum][]; ends: Ends };
@@ -38,7 +48,7 @@ export function zoomOf(zoom: string | null, dayWidth: string | null): Zoom {
   return zoom && Object.hasOwn(ZOOMS, zoom) ? (zoom as Zoom) : "month";
 }
 
-/** Whole tasks only for the rows. Most tasks are long done, and of those the view needs a few sums. */
+/** Most tasks are long done and get no row: of those the view needs a few sums. */
 export function timelineTasks(
   tasks: readonly Task[],
   newestFirst: readonly Session[],
@@ -57,7 +67,7 @@ export function timelineTasks(
   return {
     tasks: shown,
     sessions: shown.flatMap(({ id }) => runs.get(id) ?? []).map(runOf),
-    named: other.find((task) => task.key === key) ?? null,
+    named: tasks.find((task) => task.key === key) ?? null,
     others: {
       sums: [...projectSums(other, runs, spans)],
       ends: Object.fromEntries(other.filter(({ id }) => awaited.has(id)).map(({ id }) => [id, spans[id]!.e])),

@@ -1,7 +1,6 @@
 import { addDaysStr, dateOnly, fmtDay, fmtShort } from "../../../server/domain/dates.ts";
-import type { Span, TaskSpan } from "../../../server/domain/spans.ts";
+import type { DrawnTask, Span, TaskSpan } from "../../../server/domain/spans.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
-import type { Task } from "../../../server/domain/types.ts";
 import type { TaskEdit } from "../task-edits.ts";
 import { dayAt } from "./scale.ts";
 
@@ -40,7 +39,7 @@ export function shiftText(shifted: TaskSpan, part: BarPart, from: string, t: Tra
 const moveDue = (due: string, days: number) => addDaysStr(due, days) + due.slice(10);
 
 export function outcomeOf(
-  task: Task,
+  task: DrawnTask,
   span: TaskSpan,
   part: BarPart,
   days: number,

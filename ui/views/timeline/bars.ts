@@ -2,9 +2,8 @@ import { isOpenTask } from "../../../server/domain/counts.ts";
 import { dateOnly, fmtDay, fmtShort, timeOf } from "../../../server/domain/dates.ts";
 import { DAYS } from "../../../server/domain/day-axis.ts";
 import { isLiveSession } from "../../../server/domain/sessions.ts";
-import type { Run, Span, TaskSpan } from "../../../server/domain/spans.ts";
+import type { DrawnTask, Run, Span, TaskSpan } from "../../../server/domain/spans.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
-import type { Task } from "../../../server/domain/types.ts";
 import { tint } from "../task-look.ts";
 import type { TaskRow } from "./rows.ts";
 import { dayAt, type TimelineScale, textWidth } from "./scale.ts";
@@ -39,7 +38,7 @@ export type BarStyle = {
   check?: boolean;
 };
 
-export function barStyle(task: Task, newest: Run | undefined, color: string): BarStyle {
+export function barStyle(task: DrawnTask, newest: Run | undefined, color: string): BarStyle {
   const look = (fill: number, border: number, text: string) => ({
     background: fill ? tint(color, fill) : undefined,
     borderColor: tint(color, border),

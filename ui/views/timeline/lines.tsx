@@ -1,8 +1,8 @@
 import { type MouseEvent, memo, type PointerEvent as Press, type ReactNode } from "react";
 import { isOpenTask } from "../../../server/domain/counts.ts";
 import { DAYS } from "../../../server/domain/day-axis.ts";
+import type { DrawnTask } from "../../../server/domain/spans.ts";
 import type { TaskState } from "../../../server/domain/task-states.ts";
-import type { Task } from "../../../server/domain/types.ts";
 import { Icon } from "../../shell/icons.tsx";
 import { cx } from "../../shell/ui.tsx";
 import { useAddOnClick } from "../view-helpers.tsx";
@@ -26,7 +26,8 @@ type TaskProps = {
   isSelected: boolean;
   dragText: string | null;
   isLinkTarget: boolean;
-  onPress: (task: Task) => void;
+  onReach: (task: DrawnTask) => void;
+  onPress: (task: DrawnTask) => void;
   /** Not on a narrow screen. */
   onBarDrag?: (press: Press, row: TaskRow, part: BarPart) => void;
   onLinkDrag?: (press: Press, row: TaskRow, side: LinkSide) => void;
@@ -35,6 +36,7 @@ type TaskProps = {
 export const TaskLine = memo(function TaskLine({
   row,
   isSelected,
+  onReach,
   onPress,
   onBarDrag,
   onLinkDrag,
@@ -47,6 +49,7 @@ export const TaskLine = memo(function TaskLine({
     <div
       className={cx(LINE, isSelected && "bg-sel")}
       style={placeOfRow(row)}
+      onPointerDown={() => onReach(row.task)}
       onClick={() => onPress(row.task)}
     >
       <TaskBar

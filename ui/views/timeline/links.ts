@@ -1,10 +1,11 @@
+import type { DrawnTask } from "../../../server/domain/spans.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
-import type { Task, TaskEdge } from "../../../server/domain/types.ts";
+import type { TaskEdge } from "../../../server/domain/types.ts";
 
 /** Why `waiting` can't wait for `first`, null when it can. */
 export function linkProblem(
-  first: Task,
-  waiting: Task,
+  first: DrawnTask,
+  waiting: DrawnTask,
   edges: readonly TaskEdge[],
   t: Translator,
 ): string | null {

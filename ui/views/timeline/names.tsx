@@ -1,6 +1,6 @@
 import { memo, type ReactNode } from "react";
 import { isOpenTask } from "../../../server/domain/counts.ts";
-import type { Task } from "../../../server/domain/types.ts";
+import type { DrawnTask } from "../../../server/domain/spans.ts";
 import { AreaMark, Icon, ProgressRing } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { cx } from "../../shell/ui.tsx";
@@ -23,15 +23,22 @@ export function NamesColumn({ className, children }: { className?: string; child
 const NAME =
   "absolute inset-x-0 flex items-center gap-2 whitespace-nowrap border-line border-b pr-3 text-control focus-visible:-outline-offset-2";
 
-type TaskProps = { row: TaskRow; isSelected: boolean; onPress: (task: Task) => void };
+type TaskProps = {
+  row: TaskRow;
+  isSelected: boolean;
+  /** The pointer goes down on it: it may be about to open. */
+  onReach: (task: DrawnTask) => void;
+  onPress: (task: DrawnTask) => void;
+};
 
-export const TaskName = memo(function TaskName({ row, isSelected, onPress }: TaskProps) {
+export const TaskName = memo(function TaskName({ row, isSelected, onReach, onPress }: TaskProps) {
   const { task, nested } = row;
   return (
     <button
       type="button"
       aria-pressed={isSelected}
       title={task.title}
+      onPointerDown={() => onReach(task)}
       onClick={() => onPress(task)}
       className={cx(
         NAME,

@@ -1,8 +1,16 @@
 import { dayDiff } from "../../../server/domain/dates.ts";
 import { projectColor } from "../../../server/domain/palette.ts";
-import type { ProjectSum, Run, Runs, Span, Spans, TaskSpan } from "../../../server/domain/spans.ts";
+import type {
+  DrawnTask,
+  ProjectSum,
+  Run,
+  Runs,
+  Span,
+  Spans,
+  TaskSpan,
+} from "../../../server/domain/spans.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
-import type { Area, Project, Task } from "../../../server/domain/types.ts";
+import type { Area, Project } from "../../../server/domain/types.ts";
 import { areaColor, type Places } from "../task-look.ts";
 
 /* The rows under the axis: the user's time, then each area with its projects and tasks. */
@@ -21,7 +29,7 @@ export type ProjectRow = Row<"proj"> &
   };
 
 export type TaskRow = Row<"task"> & {
-  task: Task;
+  task: DrawnTask;
   color: string;
   /** It stands under its project. */
   nested: boolean;
@@ -36,7 +44,7 @@ const HEIGHTS = { cap: 40, area: 30, proj: 32, task: 28 };
 type Content = Places & {
   from: string;
   /** Those with a row. */
-  tasks: readonly Task[];
+  tasks: readonly DrawnTask[];
   sessions: Runs;
   spans: Spans;
   sums: ReadonlyMap<string, ProjectSum>;
@@ -57,7 +65,7 @@ export function timelineRows(
     height += row.h;
     return row;
   };
-  const addTasks = (shown: Task[], color: string, nested: boolean) => {
+  const addTasks = (shown: DrawnTask[], color: string, nested: boolean) => {
     for (const task of shown) {
       const row = place("task", `t${task.id}`);
       const own = sessions.get(task.id) ?? [];
@@ -68,10 +76,12 @@ export function timelineRows(
   const areaIds = new Set(areas.map(({ id }) => id));
   const projectIds = new Set(projects.map(({ id }) => id));
   // What belongs to an area that is gone belongs to the inbox.
-  const areaOf = ({ areaId }: Project | Task) => (areaId && areaIds.has(areaId) ? areaId : "");
-  const isLoose = ({ projectId }: Task) => !projectId || !projectIds.has(projectId);
-  const byStart = (one: Task, other: Task) => spans[one.id]!.s - spans[other.id]!.s || one.id - other.id;
-  const byOrder = (one: Task, other: Task) => one.sortOrder - other.sortOrder || byStart(one, other);
+  const areaOf = ({ areaId }: Project | DrawnTask) => (areaId && areaIds.has(areaId) ? areaId : "");
+  const isLoose = ({ projectId }: DrawnTask) => !projectId || !projectIds.has(projectId);
+  const byStart = (one: DrawnTask, other: DrawnTask) =>
+    spans[one.id]!.s - spans[other.id]!.s || one.id - other.id;
+  const byOrder = (one: DrawnTask, other: DrawnTask) =>
+    one.sortOrder - other.sortOrder || byStart(one, other);
 
   const projectsOf = Map.groupBy(projects, areaOf);
   const looseOf = Map.groupBy(tasks.filter(isLoose), areaOf);

@@ -2,14 +2,15 @@
 
 import { type CSSProperties, useCallback, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import type { TimelineData } from "../../../server/app/data/timeline.ts";
-import { projectSums, type Span, taskSpans } from "../../../server/domain/spans.ts";
+import { type DrawnTask, projectSums, type Span, taskSpans } from "../../../server/domain/spans.ts";
 import type { TaskEdge } from "../../../server/domain/types.ts";
 import { actions } from "../../actions.ts";
 import { useAction, useOptimisticList } from "../../shell/action.ts";
 import { useTranslation } from "../../shell/language.tsx";
 import { useIsNarrow } from "../../shell/narrow.ts";
 import { type Packed, usePacked } from "../../shell/packed.ts";
-import { SelectedTask, useSelectedTask } from "../selected-task.tsx";
+import { lookUpWork } from "../../tasks/task-work.ts";
+import { useSelectedTask } from "../selected-task.tsx";
 import { useTaskEdits } from "../task-edits.ts";
 import { useNow, useWidth } from "../view-helpers.tsx";
 import { AxisHeader } from "./axis-header.tsx";
@@ -22,6 +23,7 @@ import { GroupLine, TaskLine } from "./lines.tsx";
 import { changedEdges } from "./links.ts";
 import { LoadRow } from "./load-row.tsx";
 import { GroupName, NamesColumn, TaskName } from "./names.tsx";
+import { OpenTask } from "./open-task.tsx";
 import { type AreaRow, type Folding, type ProjectRow, type TaskRow, timelineRows } from "./rows.ts";
 import { useAxis } from "./use-axis.ts";
 import { startPan, useBarDrag, useLinkDrag } from "./use-drags.ts";
@@ -44,8 +46,9 @@ export function Timeline({ data, initialKey }: TimelineProps) {
   const { tasks, save } = useTaskEdits(page.tasks);
   const { run } = useAction();
   const [edges, showEdge] = useOptimisticList(page.edges, changedEdges);
-  const known = useMemo(() => (named ? [...tasks, named] : tasks), [tasks, named]);
+  const known = useMemo<DrawnTask[]>(() => (named ? [...tasks, named] : tasks), [tasks, named]);
   const selection = useSelectedTask(known, initialKey);
+  const reach = useCallback(({ id }: DrawnTask) => lookUpWork(id, ctx.version), [ctx.version]);
 
   const [layers, setLayers] = useState(ALL_LAYERS);
   const [folding, setFolding] = useState<Folding>(new Map());
@@ -149,6 +152,7 @@ export function Timeline({ data, initialKey }: TimelineProps) {
                         key={row.id}
                         row={row}
                         isSelected={row.task.id === selection.selected?.id}
+                        onReach={reach}
                         onPress={selection.toggle}
                       />
                     ) : (
@@ -172,6 +176,7 @@ export function Timeline({ data, initialKey }: TimelineProps) {
                           barDrag?.taskId === row.task.id ? shiftText(row.span, barDrag.part, from, t) : null
                         }
                         isLinkTarget={linkDrag?.target?.id === row.id && !linkDrag.problem}
+                        onReach={reach}
                         onPress={selection.toggle}
                         onBarDrag={isNarrow ? undefined : dragBar}
                         onLinkDrag={isNarrow ? undefined : dragLink}
@@ -216,7 +221,15 @@ export function Timeline({ data, initialKey }: TimelineProps) {
           )}
         </div>
       </section>
-      <SelectedTask selection={selection} ctx={ctx} />
+      {selection.opened && (
+        <OpenTask
+          key={selection.opened.task.id}
+          {...selection.opened}
+          named={named}
+          ctx={ctx}
+          onClose={() => selection.select(null)}
+        />
+      )}
     </div>
   );
 }

@@ -2,6 +2,7 @@ import { pack } from "../../../../ui/shell/packed.ts";
 import { Timeline } from "../../../../ui/views/timeline/timeline.tsx";
 import { toDateStr, toStamp } from "../../../domain/dates.ts";
 import { axisStart, DAYS } from "../../../domain/day-axis.ts";
+import { drawnOf } from "../../../domain/spans.ts";
 import { latestSessions } from "../../../domain/task-states.ts";
 import { workdayMinutes } from "../../../domain/timeline.ts";
 import { dayLoads, taskStates } from "../../../plan/planning.ts";
@@ -40,6 +41,7 @@ export default async function TimelinePage({ searchParams }: Props) {
       initialKey={key}
       data={pack<TimelineData>({
         ...shown,
+        tasks: shown.tasks.map(drawnOf),
         from,
         focus,
         now: toStamp(now),
