@@ -51,10 +51,12 @@ async function setLanguage(desktop: Desktop, language: Language): Promise<void> 
 
 function setTheme(desktop: Desktop, theme: Theme, followsSystem: boolean): void {
   const { shell, window, files, platform } = desktop;
+  // The planner also tells it with every page that it loads.
+  const isNew = desktop.theme !== theme;
   desktop.theme = theme;
   shell.nativeTheme.themeSource = followsSystem ? "system" : theme;
   window?.setBackgroundColor(THEME_COLORS[theme].background);
-  recolourNotes(desktop);
+  recolourNotes(desktop, isNew);
   if (platform === "win32") window?.setTitleBarOverlay(overlayFor(theme));
   if (readState(files.windowState).theme !== theme) writeState(files.windowState, { theme });
 }

@@ -355,8 +355,8 @@ export function reloadNotes(desktop: Desktop): void {
   for (const { window } of allNotes(desktop)) window.webContents.reload();
 }
 
-/** A new theme runs over the notes as a wave. */
-export function recolourNotes(desktop: Desktop): void {
+/** A new theme runs over the notes as a wave. Told again, it reaches those that were still loading. */
+export function recolourNotes(desktop: Desktop, isNew = true): void {
   const { theme } = desktop;
   const notes = allNotes(desktop);
   const delays = waveDelays(desktop, notes);
@@ -366,7 +366,7 @@ export function recolourNotes(desktop: Desktop): void {
       note.window.webContents.send("tavrenly:task-note-theme", { theme, duration } satisfies NoteTheme);
     };
     clearTimeout(note.recolouring);
-    if (isStill(desktop, note) || !desktop.notes.motion.glides(note)) apply(0);
+    if (!isNew || isStill(desktop, note) || !desktop.notes.motion.glides(note)) apply(0);
     else note.recolouring = setTimeout(apply, delays.get(note), 240);
   }
 }
