@@ -79,6 +79,8 @@ export function mondayOf(point: Date): Date {
 }
 
 export function minutesOf(time: string): number {
+  // HH:MM, which the planner reads thousands of times for a page.
+  if (time.length === 5) return numberIn(time, 0, 2) * 60 + numberIn(time, 3, 5);
   const [hours = 0, minutes = 0] = time.split(":").map(Number);
   return hours * 60 + minutes;
 }

@@ -26,14 +26,14 @@ function once(event: CalendarEvent, first: string, last: string): EventOccurrenc
 function weekly(event: CalendarEvent, first: string, last: string): EventOccurrence[] {
   const start = parseLocal(event.start);
   const duration = parseLocal(event.end).getTime() - start.getTime();
+  const [year, month, date] = [start.getFullYear(), start.getMonth(), start.getDate()];
   const startDay = dateOnly(event.start);
   const weeksUntil = (day: string) => dayDiff(startDay, day) / 7;
   const found: EventOccurrence[] = [];
   // Counted, since days past the year 9999 no longer compare as texts.
   for (let week = Math.max(0, Math.ceil(weeksUntil(first))); week <= weeksUntil(last); week++) {
     const day = addDaysStr(startDay, week * 7);
-    const from = parseLocal(day);
-    from.setHours(start.getHours(), start.getMinutes());
+    const from = new Date(year, month, date + week * 7, start.getHours(), start.getMinutes());
     const to = new Date(from.getTime() + duration);
     found.push(occurrence(event, day, toDateTimeStr(from), toDateTimeStr(to)));
   }

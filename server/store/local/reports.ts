@@ -123,12 +123,18 @@ export function reportsForTasks(taskIds: number[], each = 5): Map<number, Sessio
 export function heldOutcomes(): Map<number, Outcome> {
   const unfinished = db().all<{ taskId: number; sessionId: string; outcome: Outcome }>(
     `SELECT task_id AS taskId, session_id AS sessionId, outcome FROM reports
-    WHERE id IN (SELECT max(id) FROM reports GROUP BY task_id) AND outcome <> 'done'`,
+    WHERE outcome <> 'done'
+      AND id = (SELECT max(id) FROM reports AS others WHERE others.task_id = reports.task_id)`,
   );
-  const newest = new Map<number, string>();
-  for (const { id, taskId } of listSessions()) if (!newest.has(taskId)) newest.set(taskId, id);
-  const held = unfinished.filter((report) => newest.get(report.taskId) === report.sessionId);
-  return new Map(held.map((report) => [report.taskId, report.outcome]));
+  const byTask = new Map(unfinished.map((report) => [report.taskId, report]));
+  const held = new Map<number, Outcome>();
+  for (const { id, taskId } of listSessions()) {
+    const report = byTask.get(taskId);
+    // Only the newest session of each task counts.
+    byTask.delete(taskId);
+    if (report?.sessionId === id) held.set(taskId, report.outcome);
+  }
+  return held;
 }
 
 type ListField = "criteria" | "verify" | "questions" | "links" | "followUps";

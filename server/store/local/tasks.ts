@@ -228,9 +228,18 @@ function readTasks(ids?: number[]): Task[] {
     ...list,
   );
   for (const list of subtasks.values()) frozen(list);
+  // SQLite makes a text of its own for each row. Pages that go through all tasks compare one quicker with itself.
+  const texts = new Map<unknown, unknown>();
+  const shared = <Text>(text: Text): Text => {
+    if (!texts.has(text)) texts.set(text, text);
+    return texts.get(text) as Text;
+  };
   return taskRows.map((row) =>
     frozen({
       ...row,
+      areaId: shared(row.areaId),
+      projectId: shared(row.projectId),
+      status: shared(row.status),
       description: row.description ?? "",
       plannedTime: row.plannedDate && row.plannedTime,
       repeat: repeatOf(row.repeat),
