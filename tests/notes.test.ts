@@ -168,6 +168,24 @@ test("a screen's layout changes at once, in the user's order, and is as before w
   await chosen("Large").waitFor();
 });
 
+test("notes that a screen has no room for come once a change there makes it", async () => {
+  const asked: NoteLayoutChange[] = [];
+  const { taskNoteLayout } = played();
+  const { workspace } = taskNoteLayout();
+  workspace.displays.push({ ...workspace.displays[0]!, id: "2" });
+  const page = await openWith("/today", {
+    taskNoteLayout,
+    setTaskNoteLayout: (change: NoteLayoutChange) =>
+      asked.push(change) === 1 ? { ok: false, error: "No room." } : { ok: true, workspace },
+  });
+  await page.getByRole("button", { name: "Task note layout" }).click();
+  await page.getByLabel("Task note screen").selectOption("2");
+  await page.getByText("No room.").waitFor();
+  await page.getByRole("button", { name: "Extra small task notes" }).click();
+  const move = { displayId: "2", move: true };
+  await expect.poll(() => asked).toEqual([move, { displayId: "2", settings: { size: "xs" } }, move]);
+});
+
 test("a space is resized with its neighbour, and one that lies over another isn't sent", async () => {
   const { changes, ...desktop } = played();
   const page = await openWith("/today", desktop);
@@ -197,9 +215,11 @@ test("a space is resized with its neighbour, and one that lies over another isn'
   await drag();
   await page.mouse.up();
   await overlap.waitFor();
-  await page.getByRole("button", { name: "Done" }).click();
+  await page.getByLabel("Width percent").fill("40");
+  await page.mouse.click(5, 400);
   await page.getByRole("dialog").waitFor({ state: "hidden" });
-  expect(changes).toHaveLength(1);
+  await expect.poll(() => changes).toHaveLength(2);
+  expect(changes[1]).toMatchObject({ settings: { regions: { "area:work": { width: 0.4 } } } });
 });
 
 test("the desktop's question for a screen stays until the desktop has its answer", async () => {

@@ -11,14 +11,16 @@ import { Button } from "../shell/ui.tsx";
 export function DisplayChooserHost() {
   const [request, setRequest] = useState<DisplayRequest | null>(null);
   useEffect(() => desktop()?.onTaskNoteDisplayRequest?.(setRequest), []);
-  return request && <DisplayChooser key={request.requestId} request={request} />;
+  return (
+    request && <DisplayChooser key={request.requestId} request={request} onEnd={() => setRequest(null)} />
+  );
 }
 
 export const inOrder = <Display extends NoteDisplay>(displays: readonly Display[]) =>
   displays.toSorted((one, other) => one.x - other.x || one.y - other.y);
 
-/** The desktop removes it once it has its answer. */
-function DisplayChooser({ request }: { request: DisplayRequest }) {
+/** The desktop removes it once it has its answer. A cancel that it doesn't take still ends the question. */
+function DisplayChooser({ request, onEnd }: { request: DisplayRequest; onEnd: () => void }) {
   const t = useTranslation();
   const displays = inOrder(request.displays);
   const [chosen, setChosen] = useState(() => displays.find(({ primary }) => primary) ?? displays[0]);
@@ -33,7 +35,9 @@ function DisplayChooser({ request }: { request: DisplayRequest }) {
     const taken = await desktop()
       ?.chooseTaskNoteDisplay?.(request.requestId, choice)
       .catch(() => false);
-    if (!taken) setState("failed");
+    if (taken) return;
+    if (display) setState("failed");
+    else onEnd();
   }
   function submit(event: FormEvent) {
     event.preventDefault();

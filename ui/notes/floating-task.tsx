@@ -130,7 +130,9 @@ function Facts({
         <span className="truncate">{projectId || areaId ? place : t(place)}</span>
         <span className="key">{task.key}</span>
       </p>
-      <h1 className="title">{task.title}</h1>
+      <h1 className="title" title={task.title}>
+        {task.title}
+      </h1>
       <p className="facts" aria-live="polite">
         <span className="fact">
           <StatusIcon status={task.status} />

@@ -1,5 +1,6 @@
 import { type RefObject, useCallback, useState } from "react";
 import type { NoteSettings, NoteWorkspace } from "../../server/domain/types.ts";
+import type { NoteLayoutChange } from "../shell/bridge.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { LAYER, placeMenu, type Size, windowSize } from "../shell/layers.ts";
 import { Button, Floating, Segmented } from "../shell/ui.tsx";
@@ -16,12 +17,24 @@ const WIDTH = 330;
 /** The layout of the task notes on one screen: its settings under their button, and the editor of its spaces. */
 export default function NoteLayout({ button, onClose }: Props) {
   const t = useTranslation();
-  const { workspace, error, change } = useNoteWorkspace();
+  const { workspace, error, change: send } = useNoteWorkspace();
   const [displayId, setDisplayId] = useState<string>();
+  const [destination, setDestination] = useState<string>();
   const [editing, setEditing] = useState(false);
   const screen = workspace && screenOf(workspace, displayId);
   // It stays the same one when notes come and go meanwhile.
   if (screen && screen.id !== displayId) setDisplayId(screen.id);
+
+  function change(wanted: NoteLayoutChange) {
+    send(wanted);
+    // The desktop remembers a screen once the notes are there. Where they had no room, this change may have made it.
+    if (wanted.displayId === destination && workspace?.defaultDisplay !== destination) moveTo(destination);
+  }
+  function moveTo(id: string) {
+    setDisplayId(id);
+    setDestination(id);
+    send({ displayId: id, move: true });
+  }
 
   const place = useCallback(
     (content: Size) => {
@@ -52,7 +65,7 @@ export default function NoteLayout({ button, onClose }: Props) {
           screens={workspace.displays}
           screen={screen}
           change={change}
-          onScreen={setDisplayId}
+          onScreen={moveTo}
           onEdit={() => setEditing(true)}
         />
       )}
@@ -81,7 +94,7 @@ function Settings({
 }: {
   screens: NoteScreen[];
   screen: NoteScreen;
-  change: ReturnType<typeof useNoteWorkspace>["change"];
+  change: (wanted: NoteLayoutChange) => void;
   onScreen: (displayId: string) => void;
   onEdit: () => void;
 }) {
@@ -91,10 +104,6 @@ function Settings({
   const translated = <Option extends { label: string }>(options: readonly Option[]) =>
     options.map((option) => ({ ...option, label: t(option.label) }));
 
-  function moveTo(id: string) {
-    onScreen(id);
-    change({ displayId: id, move: true });
-  }
   return (
     <div className="grid grid-cols-1 gap-1">
       <Select
@@ -105,7 +114,7 @@ function Settings({
           value: id,
           label: `${index + 1}. ${label}${primary ? ` ${t("(main)")}` : ""}`,
         }))}
-        onChange={moveTo}
+        onChange={onScreen}
       />
       <Line caption={t("Card size")}>
         <Segmented

@@ -104,9 +104,9 @@ function following([start, length]: Span, before: Span, next: Span): Span {
   const end = start + length;
   if (same(start, before[0] + before[1])) {
     const edge = next[0] + next[1];
-    return [edge, end - edge];
+    return [edge, Math.max(0, end - edge)];
   }
-  return same(end, before[0]) ? [start, next[0] - start] : [start, length];
+  return same(end, before[0]) ? [start, Math.max(0, next[0] - start)] : [start, length];
 }
 
 /** How a space fills: by itself in the direction of the arrangement. */

@@ -12,7 +12,7 @@ import {
 import { createPortal } from "react-dom";
 import { useKeyDown } from "./events.ts";
 import { useTranslation } from "./language.tsx";
-import { CONTAINED, isOnTop, LAYER, useLayer } from "./layers.ts";
+import { CONTAINED, isOnTop, LAYER, leaveField, useLayer } from "./layers.ts";
 import { Button, cx } from "./ui.tsx";
 
 type DialogProps = {
@@ -49,8 +49,11 @@ export function Dialog({
     if (cause === "escape") return onClose();
     // A toast over the page is not beside the box.
     if (event.target !== scrim.current) return;
-    if ((event as PointerEvent).pointerType === "mouse") onClose();
-    else tapped.current = true;
+    if ((event as PointerEvent).pointerType !== "mouse") tapped.current = true;
+    else {
+      leaveField(panel);
+      onClose();
+    }
   });
   const scrimEvents = {
     ...CONTAINED,

@@ -240,6 +240,15 @@ export function useLayer(options: LayerOptions, onClose: (cause: Cause, event: E
   }, [panel, trigger, modal, openers]);
 }
 
+/**
+ * For a layer that is about to close otherwise than by Escape: what was typed in a field counts once it is left, and
+ * a field that is gone never hears that it was.
+ */
+export function leaveField({ current: panel }: Part) {
+  const field = document.activeElement;
+  if (panel?.contains(field)) (field as HTMLElement).blur();
+}
+
 /** Calls `onEscape` for an Escape that no layer takes. */
 export function useEscape(onEscape: (event: KeyboardEvent) => void) {
   const call = useEffectEvent(onEscape);

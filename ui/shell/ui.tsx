@@ -15,7 +15,16 @@ import {
 import { createPortal } from "react-dom";
 import { send, useShellEvent } from "./events.ts";
 import { useTranslation } from "./language.tsx";
-import { CONTAINED, LAYER, type Place, placeMenu, type Size, useLayer, windowSize } from "./layers.ts";
+import {
+  CONTAINED,
+  LAYER,
+  leaveField,
+  type Place,
+  placeMenu,
+  type Size,
+  useLayer,
+  windowSize,
+} from "./layers.ts";
 
 /** Joins class names and skips what is false, empty or missing. */
 export function cx(...parts: (string | false | null | undefined)[]): string {
@@ -127,9 +136,7 @@ export function Floating({
   const panel = useRef<HTMLDivElement>(null);
   const [at, setAt] = useState<Place>({ left: -9999, top: -9999, width });
   useLayer({ panel, trigger, holder }, (cause) => {
-    // What was typed in a field counts once it is left, and a field that is gone never hears that it was.
-    const field = document.activeElement;
-    if (cause !== "escape" && panel.current?.contains(field)) (field as HTMLElement).blur();
+    if (cause !== "escape") leaveField(panel);
     onClose();
   });
   useLayoutEffect(() => {

@@ -159,7 +159,7 @@ export function FloatTaskButton({
   if (!offered || !scope) return null;
 
   async function float() {
-    const answer = await desktop()!.floatTask!(task.id, scope!, task.createdAt);
+    const answer = await desktop()!.floatTask!(task.id, scope!, task.createdAt).catch(() => false as const);
     return answer || { ok: false, error: "Couldn't open the task note. Reopen the task and try again." };
   }
   return (
