@@ -77,7 +77,7 @@ export type ProjectPatch = {
   deviceId?: string | null;
 };
 
-export type TaskFilter = { areaId?: string | null; projectId?: string | null };
+export type TaskFilter = { ids?: number[]; areaId?: string | null; projectId?: string | null };
 export type TaskInput = {
   title: string;
   description?: string | null;

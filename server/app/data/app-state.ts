@@ -6,7 +6,7 @@ import { MODE } from "../../device/mode.ts";
 import { processWide } from "../../device/process-wide.ts";
 import { oncePerRequest } from "../../device/request.ts";
 import { attentionOf } from "../../domain/attention.ts";
-import { LIVE_STATUSES } from "../../domain/sessions.ts";
+import { isLiveSession, LIVE_STATUSES } from "../../domain/sessions.ts";
 import type { AppState } from "../../domain/types.ts";
 import { approvalItems, pendingApprovals } from "../../sessions/approvals.ts";
 import { askedHere } from "../../sessions/asks.ts";
@@ -49,24 +49,23 @@ export async function appState(): Promise<AppState> {
   if (stepOf(auth)) return { ...NOTHING, version: await stateVersion() };
 
   const now = Date.now();
-  const [version, finished, live, requests] = await Promise.all([
+  const [version, sessions, requests] = await Promise.all([
     stateVersion(),
-    store.listSessions({ status: ["finished"] }),
-    store.listSessions({ status: LIVE_STATUSES }),
+    store.listSessions({ status: ["finished", ...LIVE_STATUSES] }),
     store.listLaunchRequests({ since: new Date(now - HALF_HOUR).toISOString(), limit: 50 }),
   ]);
+  const live = sessions.filter(isLiveSession);
+  const finished = sessions.filter((session) => !isLiveSession(session));
   const liveIds = live.map(({ id }) => id);
-  const named = new Set(
-    [...finished, ...live, ...requests, ...pendingApprovals()].map(({ taskId }) => taskId),
-  );
+  const named = new Set([...sessions, ...requests, ...pendingApprovals()].map(({ taskId }) => taskId));
   const [tasks, briefs, events, asks, devices] = await Promise.all([
-    named.size > 0 ? store.listTasks() : [],
+    named.size > 0 ? store.listTasks({ ids: [...named] }) : [],
     store.reportBriefs(finished.map(({ id }) => id)),
     store.sessionEventsFor(liveIds),
     store.listAsks({ sessionIds: liveIds, status: ["pending"] }),
     requests.length > 0 ? store.listDevices() : [],
   ]);
-  const byId = new Map(tasks.filter(({ id }) => named.has(id)).map((task) => [task.id, task]));
+  const byId = new Map(tasks.map((task) => [task.id, task]));
   const nameOf = (taskId: number) => {
     const task = byId.get(taskId);
     return { key: task?.key ?? null, title: task?.title ?? null };

@@ -19,9 +19,11 @@ import { IN_LIST, pickColumns, updateRow } from "./core.ts";
 import { frozen, keptEdges, keptTasks } from "./plan-cache.ts";
 import { getProject } from "./projects.ts";
 
-export function listTasks({ areaId, projectId }: TaskFilter = {}): Task[] {
+export function listTasks({ ids, areaId, projectId }: TaskFilter = {}): Task[] {
+  const wanted = ids && new Set(ids);
   return keptTasks(readTasks).filter(
     (task) =>
+      (!wanted || wanted.has(task.id)) &&
       (areaId === undefined || task.areaId === areaId) &&
       (projectId === undefined || task.projectId === projectId),
   );
