@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
+import { todayStr } from "../server/domain/dates.ts";
 import { layoutSettings } from "../server/domain/note-workspace.ts";
 import type { NoteWorkspace } from "../server/domain/types.ts";
 import type { DesktopBridge, NoteLayoutChange } from "../ui/shell/bridge.ts";
@@ -83,6 +84,19 @@ test("a note follows its task without asking for the whole plan, marks it done a
   await app.actions.deleteTaskAction(note.id);
   await page.getByRole("button", { name: "Reopen task" }).click();
   await page.getByText("This task is no longer available.").waitFor();
+});
+
+test("a note's deadline passes while nothing else changes", async () => {
+  await app.actions.createTaskAction({ title: "Paint", dueDate: todayStr() });
+  const { id, createdAt } = (await exchange()).tasks.at(-1);
+  const page = await openWith(`/floating/task/${id}?${new URLSearchParams({ scope: "local", createdAt })}`, {
+    reportTaskNote: () => {},
+  });
+  await page.clock.install();
+  await page.reload();
+  await page.getByText("Today").waitFor();
+  await page.clock.fastForward("24:00:00");
+  await page.getByText("Yesterday").waitFor();
 });
 
 test("a note turns to another theme in a wave of its own colours", async () => {

@@ -111,7 +111,7 @@ export function Canvas(props: Props) {
               aria-label={t("Move {0}", [item.name])}
               onPointerDown={(event) => press(event, item, null, "grabbing")}
             >
-              <span className={cx("max-w-full truncate text-fg2", space && CHIP)}>
+              <span className={cx("text-fg2", space ? CHIP : "max-w-full truncate")}>
                 {item.name}
                 {space && ` · ${space.count}`}
               </span>
@@ -141,7 +141,7 @@ export function Canvas(props: Props) {
 }
 
 /** Words over the cards. */
-const CHIP = "rounded-mark bg-raised px-1";
+const CHIP = "max-w-full truncate rounded-mark bg-raised px-1";
 
 function CardPreviews({ screen, space }: { screen: NoteScreen; space: SpacePreview }) {
   const t = useTranslation();

@@ -11,6 +11,7 @@ import { useAction } from "../shell/action.ts";
 import { desktop } from "../shell/bridge.ts";
 import { AgentIcon, Icon, StatusIcon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
+import { useClock } from "../shell/launch-state.ts";
 import { LiveRefresh } from "../shell/live-refresh.tsx";
 import { Button, cx, Dot, IconButton, Toaster } from "../shell/ui.tsx";
 import { DueChip } from "../tasks/task-row.tsx";
@@ -93,7 +94,10 @@ export function FloatingTask({ data, version }: Props) {
           </p>
         )}
       </article>
-      <Toaster />
+      {/* Over the foot it would hide the button that was just pressed. */}
+      <div className="contents [&>*]:bottom-11">
+        <Toaster />
+      </div>
       <LiveRefresh refreshOnMount taskNoteVersion={version} />
     </>
   );
@@ -122,6 +126,8 @@ function Facts({
   closed: boolean;
 }) {
   const t = useTranslation();
+  // A note stands for days: its deadline comes nearer while nothing else changes.
+  useClock(60_000);
   return (
     <>
       <p className="place">
