@@ -231,7 +231,7 @@ test("a space is resized with its neighbour, and one that lies over another isn'
   await overlap.waitFor();
   await page.getByLabel("Width percent").fill("40");
   await page.mouse.click(5, 400);
-  await page.getByRole("dialog").waitFor({ state: "hidden" });
+  await page.locator("[aria-label='Task note layout']:focus").waitFor();
   await expect.poll(() => changes).toHaveLength(2);
   expect(changes[1]).toMatchObject({ settings: { regions: { "area:work": { width: 0.4 } } } });
 });

@@ -1,7 +1,15 @@
 import { expect, test } from "vitest";
-import { layoutSettings } from "../../server/domain/note-workspace.ts";
+import { layoutSettings, normalRegion, pixelRegion } from "../../server/domain/note-workspace.ts";
 import type { NoteRegion } from "../../server/domain/types.ts";
-import { clamped, dragged, type Edge, isSound, previewSpaces, withSpace } from "./space-regions.ts";
+import {
+  clamped,
+  dragged,
+  drawnGroups,
+  type Edge,
+  isSound,
+  previewSpaces,
+  withSpace,
+} from "./space-regions.ts";
 import type { NoteScreen } from "./workspace.ts";
 
 const region = (x: number, y: number, width: number, height: number): NoteRegion => ({ x, y, width, height });
@@ -23,6 +31,28 @@ test("spaces beside a resized one follow its edge, and none follows one that mov
     right: region(0.5, 0, 0.5, 0.5),
     below: region(0, 0.5, 0.5, 0.5),
   });
+});
+
+test("spaces that were resized many times still share their edges", () => {
+  const area = { x: 0, y: 0, width: 1366, height: 728 };
+  const screen = {
+    ...area,
+    settings: layoutSettings({}),
+    groups: [
+      group("left", region(0, 0, 0.3, 1)),
+      group("middle", region(0.3, 0, 0.4, 1)),
+      group("right", region(0.7, 0, 0.3, 1)),
+    ],
+  } as unknown as NoteScreen;
+  for (let width = 0.3; width < 0.5; width += 0.013) {
+    const regions = withSpace(drawnGroups(screen), "left", region(0, 0, width, 1));
+    screen.settings.regions = regions;
+    // What the desktop answers.
+    for (const one of screen.groups)
+      Object.assign(one, normalRegion(area, pixelRegion(area, regions[one.key]!)));
+  }
+  const { right } = withSpace(drawnGroups(screen), "middle", region(0.5, 0, 0.1, 1));
+  expect(right!.x).toBeCloseTo(0.6);
 });
 
 test("a dragged side stops at the screen's edge and at the smallest size", () => {

@@ -1,5 +1,5 @@
 import { noteCorner, noteMinimum, noteSpacePreview } from "../../server/domain/note-layout.ts";
-import { overlaps, pixelRegion } from "../../server/domain/note-workspace.ts";
+import { normalRegion, overlaps, pixelRegion } from "../../server/domain/note-workspace.ts";
 import type { NoteRegion } from "../../server/domain/types.ts";
 import type { NoteScreen } from "./workspace.ts";
 
@@ -72,6 +72,21 @@ function pulled(
 }
 
 const same = (one: number, other: number) => Math.abs(one - other) <= 0.001;
+
+/**
+ * The spaces as they were drawn. The desktop tells where they lie in whole pixels: drawn on from there, they would
+ * lose some with every change, until their edges no longer met.
+ */
+export function drawnGroups({ groups, settings, width, height }: NoteScreen): Group[] {
+  const area = { x: 0, y: 0, width, height };
+  return groups.map((group) => {
+    const drawn = settings.regions[group.key];
+    if (!drawn) return group;
+    const told = normalRegion(area, pixelRegion(area, drawn));
+    const isThere = (["x", "y", "width", "height"] as const).every((side) => same(told[side], group[side]));
+    return isThere ? { ...group, ...drawn } : group;
+  });
+}
 
 /** Every space once one of them has another region. Those that share a whole edge with it follow that edge. */
 export function withSpace(groups: readonly Group[], key: string | null, next: NoteRegion | null): Regions {

@@ -8,6 +8,7 @@ import { Canvas, type Item } from "./canvas.tsx";
 import { groupName, NotePresets, Select } from "./controls.tsx";
 import {
   clamped,
+  drawnGroups,
   fillOf,
   isSound,
   previewSpaces,
@@ -33,7 +34,8 @@ export function SpacesEditor({ screen, error, change, onClose }: Props) {
   /** The selected item's region before it is sent. */
   const [pending, setPending] = useState<NoteRegion | null>(null);
   const isSpaces = mode === "spaces";
-  const { id: displayId, groups, notes } = screen;
+  const { id: displayId, notes } = screen;
+  const groups = drawnGroups(screen);
 
   const items: Item[] = isSpaces
     ? groups.map((group) => ({ ...group, name: groupName(group, t) }))

@@ -52,6 +52,8 @@ export function Dialog({
     if ((event as PointerEvent).pointerType !== "mouse") tapped.current = true;
     else {
       leaveField(panel);
+      // The press would take the focus that goes back to where it was.
+      event.preventDefault();
       onClose();
     }
   });
