@@ -91,6 +91,7 @@ export function Canvas(props: Props) {
         const space = spaces.find(({ key }) => key === item.key);
         const region = space ?? ((item.key === selected && pending) || item);
         const isWrong = space && !isSound(space);
+        const free = space?.preview.clearance;
         return (
           // biome-ignore lint/a11y/noStaticElementInteractions: it hears what happens to its buttons
           <div
@@ -107,16 +108,20 @@ export function Canvas(props: Props) {
                 "absolute inset-0 flex cursor-grab flex-col items-start overflow-hidden rounded-control border px-2.5 py-2 text-caption",
                 isWrong ? "border-danger" : item.key === selected ? "border-accent" : "border-ctl",
                 !space && "bg-fill",
+                // Its words stand where it has no cards.
+                free && free.top < free.bottom && "justify-end",
               )}
               aria-label={t("Move {0}", [item.name])}
               onPointerDown={(event) => press(event, item, null, "grabbing")}
             >
-              <span className={cx("text-fg2", space ? CHIP : "max-w-full truncate")}>
-                {item.name}
-                {space && ` · ${space.count}`}
+              <span className={cx("flex max-w-full text-fg2", space && CHIP)}>
+                <span className="truncate">{item.name}</span>
+                {space && <span className="flex-none whitespace-pre"> · {space.count}</span>}
               </span>
               {space && (
-                <span className={cx("text-mut", CHIP)}>{t("Room for {0}", [space.preview.capacity])}</span>
+                <span className={cx("max-w-full truncate text-mut", CHIP)}>
+                  {t("Room for {0}", [space.preview.capacity])}
+                </span>
               )}
             </button>
             {HANDLES.map(({ edge, place, cursor }) => (
@@ -141,7 +146,7 @@ export function Canvas(props: Props) {
 }
 
 /** Words over the cards. */
-const CHIP = "max-w-full truncate rounded-mark bg-raised px-1";
+const CHIP = "rounded-mark bg-raised px-1";
 
 function CardPreviews({ screen, space }: { screen: NoteScreen; space: SpacePreview }) {
   const t = useTranslation();
