@@ -37,6 +37,7 @@ const servers = new Set<ChildProcess>();
 const folders = new Set<string>();
 const windows = new Set<BrowserContext>();
 const pageErrors: string[] = [];
+let agentsWanted = false;
 let browser: Promise<Browser> | undefined;
 
 /**
@@ -66,6 +67,7 @@ export async function startApp({
   env,
   folder = newFolder(device),
 }: AppOptions = {}) {
+  agentsWanted ||= agents;
   const data = join(folder, "data");
   const home = join(folder, "home");
   const server = spawn(process.execPath, [join(import.meta.dirname, "../server/main.ts")], {
@@ -170,6 +172,9 @@ export async function startApp({
     stop: () => stop(server),
   };
 }
+
+/** Nothing stands in for the agents' command lines on Windows: there the tests of a file that wants them are left out. */
+export const missesAgents = () => agentsWanted && process.platform === "win32";
 
 /** Closes every page, and fails when a script failed in one. Open ones would follow the plan all the time. */
 export async function closePages() {

@@ -77,10 +77,17 @@ test("a server ends with the process that started it, however that one ends", as
   expect(parent.signalCode).toBe("SIGKILL");
 });
 
-test("the server looks for this computer's agents by itself, and again when asked", async () => {
-  const app = await startApp({ agents: true, device: { name: "Desk" } });
-  const started = () => readFileSync(join(app.folder, "stand-ins/started.jsonl"), "utf8");
-  await expect.poll(started).toMatch(/"codex".*"app-server"/);
-  expect(started()).not.toContain("OMBRISK_");
-  expect(await app.actions.checkDeviceAction()).toEqual({ ok: true, message: "Checked Desk", refresh: true });
-});
+test.skipIf(process.platform === "win32")(
+  "the server looks for this computer's agents by itself, and again when asked",
+  async () => {
+    const app = await startApp({ agents: true, device: { name: "Desk" } });
+    const started = () => readFileSync(join(app.folder, "stand-ins/started.jsonl"), "utf8");
+    await expect.poll(started).toMatch(/"codex".*"app-server"/);
+    expect(started()).not.toContain("OMBRISK_");
+    expect(await app.actions.checkDeviceAction()).toEqual({
+      ok: true,
+      message: "Checked Desk",
+      refresh: true,
+    });
+  },
+);

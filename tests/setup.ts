@@ -1,5 +1,6 @@
-import { afterAll, afterEach } from "vitest";
-import { closePages, stopApps } from "./app.ts";
+import { afterAll, afterEach, beforeEach } from "vitest";
+import { closePages, missesAgents, stopApps } from "./app.ts";
 
+beforeEach(({ skip }) => skip(missesAgents(), "Windows would start the real agents"));
 afterEach(closePages);
 afterAll(stopApps);

@@ -12,5 +12,11 @@ export default function useTempFolder() {
   for (const name of ["TMPDIR", "TEMP", "TMP"]) process.env[name] = folder;
   // Tests start hundreds of processes that load the same files; so each is compiled once.
   process.env.NODE_COMPILE_CACHE = join(folder, "compiled");
-  return () => rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
+  return () => {
+    try {
+      rmSync(folder, { recursive: true, force: true, maxRetries: 3 });
+    } catch {
+      // Windows keeps what an ending process still holds. That is no fault of the tests.
+    }
+  };
 }

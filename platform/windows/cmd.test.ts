@@ -3,10 +3,11 @@ import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
-import { pathWith } from "../path.ts";
+import { putStandInsFirst } from "../stand-ins.testing.ts";
 
 let folder: string;
 beforeEach(() => {
+  putStandInsFirst("windows");
   folder = mkdtempSync(join(tmpdir(), "cmd-"));
 });
 
@@ -17,11 +18,10 @@ const write = (name: string, ...lines: string[]) => {
 };
 
 function cmd(args: string[], env: Record<string, string> = {}) {
-  const path = pathWith("windows");
   const { status, stdout, stderr } = spawnSync(join(import.meta.dirname, "cmd.exe"), args, {
     cwd: folder,
     encoding: "utf8",
-    env: { ...process.env, PATH: path, TAVRENLY_STAND_INS: folder, ...env },
+    env: { ...process.env, TAVRENLY_STAND_INS: folder, ...env },
   });
   return { status, stdout, stderr };
 }
@@ -106,7 +106,7 @@ test("a new window runs its script by itself", async () => {
   await expect.poll(log).toBe('["begun"]\n');
   const tab = ["-w", "ombrisk", "new-tab", "--title", "INB-1", "-d", folder, "cmd", "/k", script];
   spawnSync(join(import.meta.dirname, "wt.exe"), tab, {
-    env: { ...process.env, PATH: pathWith("windows"), TAVRENLY_STAND_INS: folder },
+    env: { ...process.env, TAVRENLY_STAND_INS: folder },
   });
   await expect.poll(log).toBe('["begun"]\n["begun"]\n');
 });

@@ -1,9 +1,12 @@
 import { chmodSync, mkdirSync, mkdtempSync, realpathSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { dirname, join } from "node:path";
+import { dirname, join, sep } from "node:path";
 import { vi } from "vitest";
 
 const temp = tmpdir();
+
+/** The path as Claude Code writes it, and as tests do, on Windows too. */
+export const slashed = (path: string) => path.replaceAll(sep, "/");
 
 /**
  * A computer of its own for a test: a folder with homes for both agents in it, and a way to put files there. Its
@@ -13,6 +16,7 @@ export function agentFiles() {
   const folder = realpathSync(mkdtempSync(join(temp, "agents-")));
   const places = {
     TMPDIR: join(folder, "tmp"),
+    TEMP: join(folder, "tmp"),
     HOME: join(folder, "home"),
     USERPROFILE: join(folder, "home"),
     CLAUDE_CONFIG_DIR: join(folder, "claude"),

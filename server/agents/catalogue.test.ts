@@ -1,6 +1,6 @@
 import { chmodSync, readdirSync, readFileSync } from "node:fs";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { pathWith } from "../../platform/path.ts";
+import { putStandInsFirst } from "../../platform/stand-ins.testing.ts";
 import { agentFiles } from "./agent-files.testing.ts";
 import { readAgentCatalog } from "./catalogue.ts";
 
@@ -8,7 +8,7 @@ let files: ReturnType<typeof agentFiles>;
 
 beforeEach(() => {
   files = agentFiles();
-  vi.stubEnv("PATH", pathWith("windows"));
+  putStandInsFirst("windows");
   vi.stubEnv("TAVRENLY_STAND_INS", files.folder);
   vi.stubEnv("TMPDIR", files.folder);
 });

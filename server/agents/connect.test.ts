@@ -1,8 +1,8 @@
 import { chmodSync, lstatSync, readFileSync, renameSync, statSync, symlinkSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { pathWith } from "../../platform/path.ts";
 import type { Start } from "../../platform/record.ts";
+import { putStandInsFirst } from "../../platform/stand-ins.testing.ts";
 import { mcpUrl } from "../device/address.ts";
 import { deviceConfig, updateDevice } from "../device/config.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
@@ -16,7 +16,7 @@ let files: ReturnType<typeof agentFiles>;
 beforeEach(() => {
   files = agentFiles();
   freshStart({ folder: files.folder });
-  vi.stubEnv("PATH", pathWith("agents", "windows"));
+  putStandInsFirst("agents", "windows");
   vi.stubEnv("TAVRENLY_STAND_INS", files.folder);
 });
 afterEach(() => vi.unstubAllEnvs());

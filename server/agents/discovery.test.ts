@@ -6,7 +6,7 @@ import type { AreaCandidate, FolderCandidate } from "../domain/found-work.ts";
 import type { Project } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
-import { agentFiles } from "./agent-files.testing.ts";
+import { agentFiles, slashed } from "./agent-files.testing.ts";
 import { findWork } from "./discovery.ts";
 import { lastFolderScan, refreshFolders } from "./folder-scan.ts";
 import { repositoryFinder } from "./repositories.ts";
@@ -47,7 +47,7 @@ function workIn(paths: string[], { daysAgo = 0, name }: { daysAgo?: number; name
 async function found() {
   const { projects, areas } = await findWork();
   const byPlace = <Found extends { folder: string }>(all: Found[]): Record<string, Found> =>
-    Object.fromEntries(all.map((one) => [relative(at(""), one.folder), one]));
+    Object.fromEntries(all.map((one) => [slashed(relative(at(""), one.folder)), one]));
   return { projects: byPlace<FolderCandidate>(projects), areas: byPlace<AreaCandidate>(areas) };
 }
 
@@ -174,7 +174,7 @@ test("a folder that a marker names is offered to its project, wherever it is and
 test("a scan that has listed its share of folders looks no deeper", async () => {
   repos(["a/one", "b/two", "c"]);
   const groups = async (listings: number) =>
-    (await repositoryFinder(listings)(at(""))).map(({ folder }) => relative(at(""), folder));
+    (await repositoryFinder(listings)(at(""))).map(({ folder }) => slashed(relative(at(""), folder)));
   expect(await groups(100)).toEqual(["a", "b", "c"]);
   expect(await groups(2)).toEqual(["a", "c"]);
 });

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { agentFiles } from "./agent-files.testing.ts";
+import { agentFiles, slashed } from "./agent-files.testing.ts";
 import {
   agentExtras,
   claudeServers,
@@ -81,7 +81,7 @@ test("a folder's servers are a choice once the user approved them, and its own w
   const own = { mcpServers: { mine: { from: "entry" }, both: { from: "entry" } } };
   files.write("claude/.claude.json", {
     mcpServers: { mine: { from: "user" }, users: { from: "user" } },
-    projects: { [repository.toUpperCase()]: own },
+    projects: { [slashed(repository).toUpperCase()]: own },
   });
   expect(folderExtras(repository)).toEqual({
     claudeMcp: [

@@ -4,6 +4,7 @@ import { join, relative } from "node:path";
 import { expect, test, vi } from "vitest";
 import type { Area, Project } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
+import { slashed } from "./agent-files.testing.ts";
 import { markAll, markedAround, readMarker, writeMarker } from "./markers.ts";
 
 // The plan of an account, the only one whose ids other computers know.
@@ -104,7 +105,7 @@ test("markers are found in a folder, in those in it and beside it, but not all o
     writeMarker(join(home, path), "project", PROJECT);
   }
   const around = async (...folders: string[]) =>
-    (await markedAround(folders)).map(({ folder }) => relative(home, folder));
+    (await markedAround(folders)).map(({ folder }) => slashed(relative(home, folder)));
   expect(await around(join(home, "code/shop"), "", "code")).toEqual([
     "code/shop",
     "code/shop/web",

@@ -1,5 +1,5 @@
 import { homedir } from "node:os";
-import { join } from "node:path";
+import { join, normalize } from "node:path";
 import { expect, test, vi } from "vitest";
 import {
   claudeAppSessions,
@@ -31,7 +31,7 @@ test("the agents' files are found at home, and where the user moved them", () =>
   const variables = ["CLAUDE_CONFIG_DIR", "CODEX_HOME", "APPDATA", "LOCALAPPDATA"];
   for (const name of variables) vi.stubEnv(name, "");
   expect(places.map(([place]) => place())).toEqual(places.map(([, atHome]) => atHome));
-  for (const name of variables) vi.stubEnv(name, `/${name}`);
-  expect(places.map(([place]) => place())).toEqual(places.map(([, , moved]) => moved));
+  for (const name of variables) vi.stubEnv(name, normalize(`/${name}`));
+  expect(places.map(([place]) => place())).toEqual(places.map(([, , moved]) => normalize(moved)));
   vi.unstubAllEnvs();
 });

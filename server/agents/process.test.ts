@@ -3,14 +3,14 @@ import { chmodSync, existsSync, mkdirSync, mkdtempSync, readFileSync, writeFileS
 import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
-import { pathWith } from "../../platform/path.ts";
+import { putStandInsFirst } from "../../platform/stand-ins.testing.ts";
 import { agentEnv, execLine, git, isProgramMissing, openUrl, runCommand, runFile } from "./process.ts";
 
 let folder: string;
 
 beforeEach(() => {
   folder = mkdtempSync(join(tmpdir(), "process-"));
-  vi.stubEnv("PATH", pathWith("windows"));
+  putStandInsFirst("windows");
   vi.stubEnv("TAVRENLY_STAND_INS", folder);
   return () => vi.unstubAllEnvs();
 });

@@ -1,7 +1,7 @@
 import { readFileSync, rmSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { pathWith } from "../../platform/path.ts";
+import { putStandInsFirst } from "../../platform/stand-ins.testing.ts";
 import { cloudMcpUrl } from "../cloud/connection.ts";
 import { deviceConfig, updateDevice } from "../device/config.ts";
 import type { McpLink } from "../domain/types.ts";
@@ -30,12 +30,12 @@ beforeEach(() => {
   files = agentFiles();
   freshStart({ folder: files.folder });
   vi.stubEnv("TAVRENLY_STAND_INS", files.folder);
-  vi.stubEnv("PATH", pathWith("windows"));
+  putStandInsFirst("windows");
 });
 afterEach(() => vi.unstubAllEnvs());
 
 test("a check finds what each agent has, once for all who ask at the time", async () => {
-  vi.stubEnv("PATH", pathWith("agents"));
+  putStandInsFirst("agents");
   const saves = vi.spyOn(store, "saveDeviceTools");
   expect(await thisDevice()).toMatchObject({ id: "", createdAt: "", isDefault: true, checkedAt: null });
   expect((await refreshAgentModels("codex")).models).toHaveLength(2);

@@ -3,7 +3,7 @@ import { once } from "node:events";
 import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, symlinkSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { agentFiles } from "./agent-files.testing.ts";
+import { agentFiles, slashed } from "./agent-files.testing.ts";
 import { claudeConfigFile, codexConfigFile } from "./places.ts";
 import { trustCheck, trustForClaude, trustForCodex } from "./trust.ts";
 
@@ -29,14 +29,14 @@ test("Claude Code asks unless the folder or one above it in its repository is tr
   const repository = folder("Code", "app");
   const inside = folder("Code", "app", "src");
   const plain = folder("Notes", "2026");
-  trust(dirname(plain).toUpperCase(), files.folder.replaceAll("/", "\\"));
+  trust(slashed(dirname(plain)).toUpperCase(), files.folder.replaceAll("/", "\\"));
   expect(trustCheck()!(plain)).toBe(false);
   expect(trustCheck()!(inside)).toBe(true);
-  trust(dirname(repository));
+  trust(slashed(dirname(repository)));
   expect(trustCheck()!(inside)).toBe(false);
   folder("Code", "app", ".git");
   expect(trustCheck()!(inside)).toBe(true);
-  trust(repository);
+  trust(slashed(repository));
   expect(trustCheck()!(inside)).toBe(false);
 });
 
@@ -46,13 +46,16 @@ test("trusting a folder changes nothing else in Claude Code's configuration", ()
   symlinkSync(app, link);
   expect(trustForClaude(app)).toBe(false);
 
-  const before = `{\n\t"userID": 12345678901234567890,\n\t"projects": {\n\t\t"${link}": {\n\t\t\t"history": [\n\t\t\t\t1.0\n\t\t\t]\n\t\t}\n\t},\n\t"last": "ż"\n}\n`;
+  const before = `{\n\t"userID": 12345678901234567890,\n\t"projects": {\n\t\t"${slashed(link)}": {\n\t\t\t"history": [\n\t\t\t\t1.0\n\t\t\t]\n\t\t}\n\t},\n\t"last": "ż"\n}\n`;
   chmodSync(files.write("claude/.claude.json", before), 0o640);
   const { mode } = statSync(claudeConfigFile());
   expect(trustForClaude(link)).toBe(true);
   const trusted = '"hasTrustDialogAccepted": true\n\t\t}';
   expect(readFileSync(claudeConfigFile(), "utf8")).toBe(
-    before.replace("\n\t\t\t]\n\t\t}", `\n\t\t\t],\n\t\t\t${trusted},\n\t\t"${app}": {\n\t\t\t${trusted}`),
+    before.replace(
+      "\n\t\t\t]\n\t\t}",
+      `\n\t\t\t],\n\t\t\t${trusted},\n\t\t"${slashed(app)}": {\n\t\t\t${trusted}`,
+    ),
   );
   expect(statSync(claudeConfigFile()).mode).toBe(mode);
   expect(trustForClaude(link)).toBe(false);
@@ -89,13 +92,13 @@ test("Codex trusts the whole repository, once, and a file it can't take a table 
   folder("app", ".git");
   const inside = folder("app", "src");
   expect(trustForCodex(inside)).toBe(false);
-  const table = `[projects."${repository}"]\ntrust_level = "trusted"\n`;
+  const table = `[projects.${JSON.stringify(repository)}]\ntrust_level = "trusted"\n`;
   const cases: [before: string, after: string | null][] = [
     ["", table],
     ['model = "x"', `model = "x"\n\n${table}`],
     ["# mine\n", `# mine\n\n${table}`],
     [`[ projects . '${repository.toUpperCase()}' ]\n`, null],
-    [`[projects]\n"${repository}" = { trust_level = "untrusted" }\n`, null],
+    [`[projects]\n${JSON.stringify(repository)} = { trust_level = "untrusted" }\n`, null],
     ['[projects."\\q"]\n  projects = {}\n', null],
   ];
   for (const [before, after] of cases) {

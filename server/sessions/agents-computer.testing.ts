@@ -2,8 +2,8 @@
 import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { onTestFinished, vi } from "vitest";
-import { pathWith } from "../../platform/path.ts";
 import type { Start } from "../../platform/record.ts";
+import { putStandInsFirst } from "../../platform/stand-ins.testing.ts";
 import { agentFiles } from "../agents/agent-files.testing.ts";
 import { processWide } from "../device/process-wide.ts";
 import { store } from "../store/facade.ts";
@@ -18,7 +18,7 @@ export function agentsComputer() {
     processWide("agent-tools", () => ({})),
     { report: null, checkedAt: null },
   );
-  vi.stubEnv("PATH", pathWith("agents", "windows"));
+  putStandInsFirst("agents", "windows");
   vi.stubEnv("TAVRENLY_STAND_INS", files.folder);
   onTestFinished(() => {
     vi.unstubAllEnvs();

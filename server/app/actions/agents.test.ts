@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { pathWith } from "../../../platform/path.ts";
+import { putStandInsFirst } from "../../../platform/stand-ins.testing.ts";
 import { agentFiles } from "../../agents/agent-files.testing.ts";
 import { thisDevice } from "../../agents/this-device.ts";
 import { updateDevice } from "../../device/config.ts";
@@ -10,7 +10,7 @@ import { plannerActions as actions } from "./index.ts";
 beforeEach(() => {
   const { folder } = agentFiles();
   freshStart({ folder });
-  vi.stubEnv("PATH", pathWith("agents", "windows"));
+  putStandInsFirst("agents", "windows");
 });
 afterEach(() => {
   vi.unstubAllEnvs();

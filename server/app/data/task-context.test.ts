@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { agentFiles } from "../../agents/agent-files.testing.ts";
+import { agentFiles, slashed } from "../../agents/agent-files.testing.ts";
 import { updateDevice } from "../../device/config.ts";
 import { store } from "../../store/facade.ts";
 import { freshStart } from "../../store/fresh-start.testing.ts";
@@ -50,7 +50,9 @@ test("an open task says whether its session takes changes and whether its agent 
   try {
     freshStart({ folder: files.folder });
     const trusted = join(files.folder, "trusted");
-    files.write("claude/.claude.json", { projects: { [trusted]: { hasTrustDialogAccepted: true } } });
+    files.write("claude/.claude.json", {
+      projects: { [slashed(trusted)]: { hasTrustDialogAccepted: true } },
+    });
     const { id: taskId } = await store.createTask({ title: "One" });
     expect(await taskWork(taskId)).toMatchObject({ asksTrust: false, changesOk: false });
     updateDevice({ trustFolders: false });

@@ -1,5 +1,5 @@
 import { mkdirSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { join, resolve } from "node:path";
 import { expect, test, vi } from "vitest";
 import { dataDir } from "../../device/data-dir.ts";
 import { issueSessionToken } from "../../device/tokens.ts";
@@ -47,6 +47,7 @@ test("an agent takes its task up, reports, shows pictures and hands it back, onc
     `Your plan is on ${key}: 1 of 2 steps done. Noted on ${key}.`,
   );
   const path = picture("login.png");
+  const gone = resolve("/nowhere.png");
   expect(await agent.call("attach_image", { task: key, path, caption: "Login" })).toBe(
     `Attached "Login", 1280×720 PNG, 1 KB to ${key}. It will be part of your report when you call finish_task.`,
   );
@@ -77,9 +78,9 @@ test("an agent takes its task up, reports, shows pictures and hands it back, onc
         task: key,
         summary: "Done",
         criteria: [{ item: 1, verdict: "met" }],
-        images: [{ path }, { path: "/nowhere.png" }],
+        images: [{ path }, { path: gone }],
       },
-      "Tavrenly can't find /nowhere.png. Save the image to a file and pass its absolute path. Nothing was recorded; fix it and call again.",
+      `Tavrenly can't find ${gone}. Save the image to a file and pass its absolute path. Nothing was recorded; fix it and call again.`,
     ],
   ]);
   const handBack = {
