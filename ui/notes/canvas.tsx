@@ -52,6 +52,7 @@ export function Canvas(props: Props) {
     startDrag(event, {
       cursor,
       threshold: 1,
+      touch: true,
       onMove: (pointer) => onDraw(at(pointer)),
       onEnd(release) {
         if (release && Math.hypot(release.x - x, release.y - y) > 1) onCommit(key, at(release));
@@ -96,7 +97,7 @@ export function Canvas(props: Props) {
           // biome-ignore lint/a11y/noStaticElementInteractions: it hears what happens to its buttons
           <div
             key={item.key}
-            className={cx("absolute", item.key === selected && "z-1")}
+            className={cx("absolute touch-none", item.key === selected && "z-1")}
             style={boxOf(region)}
             onFocus={() => onSelect(item.key)}
             onClick={() => onDraw(null)}

@@ -10,6 +10,8 @@ type PointerDrag = {
   sideways?: boolean;
   /** The middle button drags too. */
   middle?: boolean;
+  /** So does a finger: only where the element keeps it from scrolling. */
+  touch?: boolean;
   /** Called for the move that makes the press a drag, and for each one after it. */
   onMove: (pointer: PointerEvent) => void;
   /** Ends what `onMove` began: with the release, or with null when the user or the system gave the drag up. */
@@ -17,13 +19,13 @@ type PointerDrag = {
 };
 
 /**
- * Makes a press the possible beginning of a drag, unless a finger made it: that scrolls and taps. No element around
- * the pressed one hears of the press. A drag that was released or given up doesn't click as well.
+ * Makes a press the possible beginning of a drag; a finger's mostly scrolls and taps instead. No element around the
+ * pressed one hears of the press. A drag that was released or given up doesn't click as well.
  */
 export function startDrag(press: Press, drag: PointerDrag): void {
-  const { cursor, threshold = 4, sideways, middle, onMove, onEnd } = drag;
+  const { cursor, threshold = 4, sideways, middle, touch, onMove, onEnd } = drag;
   const isDragButton = press.button === 0 || (middle && press.button === 1);
-  if (press.pointerType === "touch" || !isDragButton) return;
+  if ((press.pointerType === "touch" && !touch) || !isDragButton) return;
   CONTAINED.onPointerDown(press);
   // The browser would begin to scroll by itself.
   if (press.button === 1) press.preventDefault();
