@@ -1,7 +1,6 @@
 import { randomBytes } from "node:crypto";
-import { renameSync } from "node:fs";
 import { join } from "node:path";
-import { bytesIfThere, writeWhole } from "../server/device/protected-files.ts";
+import { bytesIfThere, replaceFile, writeWhole } from "../server/device/protected-files.ts";
 import type { Shell } from "./shell.ts";
 
 /**
@@ -16,7 +15,7 @@ export function dataKey(keychain: Shell["safeStorage"], folder: string): string 
     try {
       return keychain.decryptString(stored);
     } catch {
-      renameSync(file, `${file}.unreadable-${Date.now()}`);
+      replaceFile(file, `${file}.unreadable-${Date.now()}`);
     }
   }
   const key = randomBytes(32).toString("base64");

@@ -20,7 +20,7 @@ export async function buildAppWhenChanged(): Promise<void> {
 async function buildApp(sources: string): Promise<void> {
   console.log("Building the desktop app.");
   rmSync(stamp, { force: true });
-  rmSync(APP, { recursive: true, force: true });
+  rmSync(APP, { recursive: true, force: true, maxRetries: 3 });
   copyServer();
   for (const picture of globSync("*.{ico,png}", { cwd: join(root, "desktop") })) {
     cpSync(join(root, "desktop", picture), join(APP, picture));

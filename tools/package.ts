@@ -17,7 +17,7 @@ export default async function pack([folder]: string[]) {
 export function putTogether(shell: string, program: string): void {
   const executable = ["electron.exe", "electron"].find((name) => existsSync(join(shell, name)));
   if (!executable) throw new Error(`There is no shell's program in ${shell}.`);
-  rmSync(program, { recursive: true, force: true });
+  rmSync(program, { recursive: true, force: true, maxRetries: 3 });
   cpSync(shell, program, { recursive: true });
   renameSync(join(program, executable), join(program, executable.replace("electron", "Tavrenly")));
   cpSync(APP, join(program, "resources/app"), { recursive: true });

@@ -15,7 +15,8 @@ const [command, ...args] = process.argv.slice(2);
 // npm's shell ends without handing a stop signal on, and then nobody is left who could stop this program.
 if (process.env.npm_lifecycle_event) {
   const shell = process.ppid;
-  setInterval(() => isParent(shell) || process.kill(process.pid, "SIGTERM"), 500).unref();
+  // On Windows a signal would end it at once, with no time to end what it has started.
+  setInterval(() => isParent(shell) || process.emit("SIGTERM") || process.exit(), 500).unref();
 }
 
 if (!installed()) install();

@@ -88,6 +88,7 @@ function onceFree<T>(work: () => T): T {
   return work();
 }
 
+/** Gives a file another name, in place of the file that has it. */
 export function replaceFile(newFile: string, path: string): void {
   onceFree(() => renameSync(newFile, path));
 }
@@ -108,7 +109,7 @@ export function bytesIfThere(path: string): Buffer | null {
 }
 
 function setAside(path: string, why: "unencrypted" | "unreadable"): void {
-  renameSync(path, `${path}.${why}-${Date.now()}`);
+  replaceFile(path, `${path}.${why}-${Date.now()}`);
 }
 
 /** The file's name is part of what is sealed, so a file doesn't open in another one's place. */
