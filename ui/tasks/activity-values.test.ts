@@ -18,6 +18,8 @@ test("an activity ends on the day it starts, at midnight a minute early", () => 
     undefined,
   ]);
   expect(activityValues(gym("23:00", "23:59")).minutes).toBe(59);
+  const shift = { ...gym("", ""), start: "2027-03-28T01:00", end: "2027-03-28T05:00" };
+  expect(activityValues(shift).minutes).toBe(240);
 });
 
 test("blanks around the title change nothing", () => {

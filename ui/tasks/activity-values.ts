@@ -1,4 +1,4 @@
-import { dateOnly, hhmm, minutesOf, parseLocal, timeOf } from "../../server/domain/dates.ts";
+import { dateOnly, dayDiff, hhmm, minutesOf, parseLocal, timeOf } from "../../server/domain/dates.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type { EventOccurrence } from "../../server/domain/types.ts";
 
@@ -12,11 +12,16 @@ export type ActivityValues = {
   weekly: boolean;
 };
 
+const MIDNIGHT = 24 * 60;
+
+const clockMinutes = (point: string) => minutesOf(timeOf(point) ?? "00:00");
+
 export const activityValues = ({ title, areaId, start, end, weekly }: EventOccurrence): ActivityValues => ({
   title,
   areaId,
   start,
-  minutes: Math.round((parseLocal(end).getTime() - parseLocal(start).getTime()) / 60_000),
+  // By the clock: the night in which summer time begins lacks an hour, which the other weeks have.
+  minutes: clockMinutes(end) - clockMinutes(start) + dayDiff(start, end) * MIDNIGHT,
   weekly,
 });
 
@@ -26,11 +31,9 @@ export function isChanged(values: ActivityValues, occurrence: EventOccurrence): 
   return (Object.keys(before) as (keyof ActivityValues)[]).some((field) => now[field] !== before[field]);
 }
 
-const MIDNIGHT = 24 * 60;
-
 /** An activity ends on the day it starts: one up to midnight a minute before it, a longer one not at all. */
 export function endOf({ start, minutes }: ActivityValues): string | null {
-  const end = minutesOf(timeOf(start) ?? "00:00") + minutes;
+  const end = clockMinutes(start) + minutes;
   return end > MIDNIGHT ? null : `${dateOnly(start)}T${hhmm(Math.min(end, MIDNIGHT - 1))}`;
 }
 
