@@ -10,7 +10,13 @@ for (const key of Object.getOwnPropertySymbols(globalThis)) {
 }
 
 const env = { ...process.env };
+const ends = process.listeners("exit");
 afterAll(() => {
+  // What would end with the server ends with the file.
+  for (const end of process.listeners("exit").filter((end) => !ends.includes(end))) {
+    end(0);
+    process.off("exit", end);
+  }
   vi.useRealTimers();
   vi.restoreAllMocks();
   vi.unstubAllGlobals();
