@@ -67,7 +67,7 @@ export function timelineTasks(
   return {
     tasks: shown,
     sessions: shown.flatMap(({ id }) => runs.get(id) ?? []).map(runOf),
-    named: tasks.find((task) => task.key === key) ?? null,
+    named: (key && tasks.find((task) => task.key === key)) || null,
     others: {
       sums: [...projectSums(other, runs, spans)],
       ends: Object.fromEntries(other.filter(({ id }) => awaited.has(id)).map(({ id }) => [id, spans[id]!.e])),

@@ -19,9 +19,13 @@ import { IN_LIST, pickColumns, updateRow } from "./core.ts";
 import { frozen, keptEdges, keptTasks } from "./plan-cache.ts";
 import { getProject } from "./projects.ts";
 
-export function listTasks({ ids, areaId, projectId }: TaskFilter = {}): Task[] {
+export function listTasks(filter?: TaskFilter): Task[] {
+  const tasks = keptTasks(readTasks);
+  // A copy is ten times as quick as a filter that leaves nothing out, and each page asks twice.
+  if (!filter) return [...tasks];
+  const { ids, areaId, projectId } = filter;
   const wanted = ids && new Set(ids);
-  return keptTasks(readTasks).filter(
+  return tasks.filter(
     (task) =>
       (!wanted || wanted.has(task.id)) &&
       (areaId === undefined || task.areaId === areaId) &&
@@ -230,7 +234,8 @@ function readTasks(ids?: number[]): Task[] {
     ...list,
   );
   for (const list of subtasks.values()) frozen(list);
-  // SQLite makes a text of its own for each row. Pages that go through all tasks compare one quicker with itself.
+  // SQLite makes a text of its own for each row. Pages go through all tasks, and wait for each text that lies
+  // somewhere else in memory.
   const texts = new Map<unknown, unknown>();
   const shared = <Text>(text: Text): Text => {
     if (!texts.has(text)) texts.set(text, text);
@@ -242,6 +247,8 @@ function readTasks(ids?: number[]): Task[] {
       areaId: shared(row.areaId),
       projectId: shared(row.projectId),
       status: shared(row.status),
+      plannedDate: shared(row.plannedDate),
+      dueDate: shared(row.dueDate),
       description: row.description ?? "",
       plannedTime: row.plannedDate && row.plannedTime,
       repeat: repeatOf(row.repeat),

@@ -40,6 +40,8 @@ export function Timeline({ data, initialKey }: TimelineProps) {
   const { from, others, named, loads, dayMinutes, ctx } = page;
   const states = useMemo(() => new Map(page.tasks.map(({ id }, place) => [id, page.states[place]!])), [page]);
   const isNarrow = useIsNarrow();
+  // The server doesn't know how wide the window is, so it draws no rows.
+  const isDrawn = isNarrow !== null;
   // After a refresh the page's time may be ahead of the clock, which ticks once a minute.
   const [, now] = [page.now, useNow(page.now)].sort() as [string, string];
 
@@ -60,16 +62,17 @@ export function Timeline({ data, initialKey }: TimelineProps) {
   // The open task may leave the view as little room as a narrow screen does.
   const isTight = isNarrow || boxW < 576;
   const namesW = isTight ? 148 : 260;
-  const axis = useAxis({ ...page, now, box, boxW, namesW, isDrawn: isNarrow !== null });
+  const axis = useAxis({ ...page, now, box, boxW, namesW, isDrawn });
   const { scale, scrollLeft, viewW, momentAt } = axis;
   const [first, end] = drawnDays(scrollLeft, viewW, scale);
 
   const { rows, height } = useMemo(() => {
+    if (!isDrawn) return { rows: [], height: 0 };
     const sessions = Map.groupBy(page.sessions, ({ taskId }) => taskId);
     const spans = taskSpans(tasks, sessions, edges, from, others.ends);
     const sums = projectSums(tasks, sessions, spans, others.sums);
     return timelineRows({ ...ctx, from, tasks, sessions, spans, sums }, folding, t);
-  }, [page.sessions, tasks, edges, from, others, ctx, folding, t]);
+  }, [isDrawn, page.sessions, tasks, edges, from, others, ctx, folding, t]);
 
   const [barDrag, dragBar] = useBarDrag(momentAt, save);
   const grid = useRef<HTMLDivElement>(null);
@@ -140,8 +143,7 @@ export function Timeline({ data, initialKey }: TimelineProps) {
           onScrollEnd={axis.onScrollEnd}
           onPointerDown={(press) => startPan(press, () => setHover(null))}
         >
-          {/* The server doesn't know how wide the window is, so it draws none. */}
-          {isNarrow !== null && (
+          {isDrawn && (
             <div className="flex min-h-full flex-col" style={{ width: namesW + scale.gridW }}>
               <AxisHeader {...{ scale, first, end, scrollLeft }} hovered={hover?.day ?? null} />
               <div className="flex flex-1" style={{ minHeight: height }}>
