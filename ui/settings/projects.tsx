@@ -164,7 +164,7 @@ function NewProject({ areas }: { areas: Area[] }) {
   return (
     <section
       aria-label={t("New project")}
-      className="grid grid-cols-1 gap-2 rounded-b-card bg-raised px-4 py-3"
+      className="grid grid-cols-1 gap-2 rounded-b-card bg-strip px-4 py-3"
     >
       <p className="text-caption text-mut2">{t("New project")}</p>
       <div className="flex flex-wrap items-center gap-2">
