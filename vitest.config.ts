@@ -1,4 +1,5 @@
-import { availableParallelism, loadavg } from "node:os";
+import { availableParallelism, cpus } from "node:os";
+import { setTimeout as pause } from "node:timers/promises";
 import { defineConfig } from "vitest/config";
 
 const shared = {
@@ -10,13 +11,23 @@ const shared = {
 };
 
 /**
- * A browser test keeps a core and a half busy with its browser and server, and takes a gigabyte. What else the
- * machine does counts too: more at once than it can bear would only make each of them slow.
+ * A browser test keeps a core busy with its browser and server, and takes a gigabyte. What else the machine does counts
+ * too: more at once than it can bear would only make each of them slow. It does so now, as the load of the last minute
+ * is mostly that of our own build.
  */
-function browserTestsAtOnce(): number {
-  const freeCores = availableParallelism() - loadavg()[0]!;
+async function browserTestsAtOnce(): Promise<number> {
+  const before = coreTimes();
+  await pause(500);
+  const after = coreTimes();
+  const freeShare = (after.idle - before.idle) / (after.all - before.all);
   const freeGigabytes = process.availableMemory() / 2 ** 30;
-  return Math.max(2, Math.floor(Math.min(freeCores / 1.5, freeGigabytes)));
+  return Math.max(2, Math.floor(Math.min(availableParallelism() * freeShare * 0.8, freeGigabytes)));
+}
+
+function coreTimes() {
+  const times = cpus().map((core) => core.times);
+  const sum = (amounts: number[]) => amounts.reduce((total, amount) => total + amount, 0);
+  return { idle: sum(times.map(({ idle }) => idle)), all: sum(times.flatMap((time) => Object.values(time))) };
 }
 
 export default defineConfig({
@@ -41,7 +52,7 @@ export default defineConfig({
           include: ["tests/**/*.test.ts"],
           globalSetup: ["tests/temp-folder.ts", "tests/prepare.ts"],
           setupFiles: "tests/setup.ts",
-          maxWorkers: browserTestsAtOnce(),
+          maxWorkers: await browserTestsAtOnce(),
           // Another number of workers needs a turn of its own.
           sequence: { groupOrder: 1 },
         },

@@ -1,12 +1,11 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { DeviceConfig } from "../server/device/config.ts";
-import { startApp } from "./app.ts";
+import type { App } from "./app.ts";
 
-/** A planner with one task, whose agents do what the scenario says once they are started on it. */
-export async function prepareAgents(scenario: object[], device: Partial<DeviceConfig> = {}) {
-  const app = await startApp({ seed: "empty", agents: true, device });
+/** A new task in a plan that began empty. Its agent does what the scenario says, once it is started. */
+export async function prepareAgents(app: App, scenario: object[]) {
   const standIns = join(app.folder, "stand-ins");
+  for (const earlier of ["started.jsonl", "heard.jsonl"]) rmSync(join(standIns, earlier), { force: true });
   /** For the agents that are started from now on. */
   const plan = (steps: object[]) => writeFileSync(join(standIns, "scenario.json"), JSON.stringify(steps));
   plan(scenario);
@@ -19,5 +18,7 @@ export async function prepareAgents(scenario: object[], device: Partial<DeviceCo
   };
   const { key = "" } = await app.actions.createTaskAction({ title: "Tidy up" });
   const state = async () => (await app.request("/api/state")).json();
-  return { app, key, plan, heard, state };
+  // All tasks of such a plan are in the inbox.
+  const id = Number(key.replace("INB-", ""));
+  return { id, key, plan, heard, state };
 }

@@ -16,7 +16,7 @@ type AppOptions = {
   seed?: "sample" | "empty";
   /** This computer's configuration before the first start. */
   device?: Partial<DeviceConfig>;
-  /** The folder of an app that has stopped: starts again on its data. */
+  /** That of an app that has stopped, to start again on its data, or a new one with more in it. */
   folder?: string;
   /** Gives this computer the agents' command lines. A server looks through those it finds, which takes it seconds. */
   agents?: boolean;
@@ -196,7 +196,8 @@ export async function stopApps() {
   }
 }
 
-function newFolder(device: Partial<DeviceConfig> = {}): string {
+/** What `startApp` begins with when it is given no folder: for a test that first puts something there. */
+export function newFolder(device: Partial<DeviceConfig> = {}): string {
   const folder = mkdtempSync(join(tmpdir(), "tavrenly-"));
   folders.add(folder);
   for (const name of ["data", "home", "stand-ins", "tmp"]) mkdirSync(join(folder, name));

@@ -2,7 +2,7 @@ import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
-import { type App, startApp } from "./app.ts";
+import { type App, newFolder, startApp } from "./app.ts";
 
 let app: App;
 let worked: string;
@@ -18,8 +18,7 @@ function callsOf(page: Page, action: string) {
 
 /** Claude Code has worked in a folder called "portfolio-site" when the planner starts. */
 beforeAll(async () => {
-  const { folder, stop } = await startApp({ agents: true });
-  await stop();
+  const folder = newFolder();
   worked = join(folder, "home", "portfolio-site");
   mkdirSync(worked);
   const config = { mcpServers: { Figma: { command: "figma" } }, projects: { [worked]: {} } };

@@ -4,11 +4,15 @@ import { existsSync, mkdtempSync, readFileSync } from "node:fs";
 import { get } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { expect, test } from "vitest";
-import { startApp } from "./app.ts";
+import { beforeAll, expect, test } from "vitest";
+import { type App, startApp } from "./app.ts";
+
+let app: App;
+beforeAll(async () => {
+  app = await startApp({ seed: "empty" });
+});
 
 test("the address for the first visit unlocks a browser, and nothing else does", async () => {
-  const app = await startApp({ seed: "empty" });
   const locked = await fetch(`${app.url}/today`);
   expect([locked.status, await locked.text()]).toEqual([401, expect.stringContaining("its own window")]);
 
@@ -19,7 +23,6 @@ test("the address for the first visit unlocks a browser, and nothing else does",
 });
 
 test("a request reaches the guard with its host and path as they were sent", async () => {
-  const app = await startApp({ seed: "empty" });
   const status = async (path: string, host = "LOCALHOST") => {
     const [response] = await once(get(new URL(path, app.url), { headers: { host } }), "response");
     response.resume();
@@ -41,7 +44,6 @@ test("a request reaches the guard with its host and path as they were sent", asy
 });
 
 test("a text that is too long to arrive whole is refused as such", async () => {
-  const app = await startApp({ seed: "empty" });
   const task = { title: "Task", description: "x".repeat(11_000_000) };
   await expect(app.actions.createTaskAction(task)).rejects.toThrow("too long");
 });
@@ -80,11 +82,11 @@ test("a server ends with the process that started it, however that one ends", as
 test.skipIf(process.platform === "win32")(
   "the server looks for this computer's agents by itself, and again when asked",
   async () => {
-    const app = await startApp({ agents: true, device: { name: "Desk" } });
-    const started = () => readFileSync(join(app.folder, "stand-ins/started.jsonl"), "utf8");
+    const desk = await startApp({ agents: true, device: { name: "Desk" } });
+    const started = () => readFileSync(join(desk.folder, "stand-ins/started.jsonl"), "utf8");
     await expect.poll(started).toMatch(/"codex".*"app-server"/);
     expect(started()).not.toContain("OMBRISK_");
-    expect(await app.actions.checkDeviceAction()).toEqual({
+    expect(await desk.actions.checkDeviceAction()).toEqual({
       ok: true,
       message: "Checked Desk",
       refresh: true,

@@ -1,8 +1,10 @@
 import { expect, test } from "vitest";
 import { prepareAgents } from "./agents-at-work.ts";
+import { startApp } from "./app.ts";
 
 test("work that came back is read and sent back by key, and a half written reply waits for its user", async () => {
-  const { app, plan, heard, state } = await prepareAgents([
+  const app = await startApp({ seed: "empty", agents: true });
+  const { plan, heard, state } = await prepareAgents(app, [
     { call: "finish_task", with: { summary: "It is blue.", details: "A long wall\n".repeat(12) } },
   ]);
   await app.actions.startSessionAction(1, "claude");

@@ -1,13 +1,19 @@
 import { spawn } from "node:child_process";
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { beforeAll, expect, test } from "vitest";
 import { prepareAgents } from "./agents-at-work.ts";
+import { type App, startApp } from "./app.ts";
 
-async function startAgent(...given: Parameters<typeof prepareAgents>) {
-  const prepared = await prepareAgents(...given);
-  const { app, key } = prepared;
-  expect(await app.actions.startSessionAction(1, null)).toMatchObject({
+let app: App;
+beforeAll(async () => {
+  app = await startApp({ seed: "empty", agents: true, device: { remoteAnswers: true } });
+});
+
+async function startAgent(scenario: object[]) {
+  const prepared = await prepareAgents(app, scenario);
+  const { id, key } = prepared;
+  expect(await app.actions.startSessionAction(id, null)).toMatchObject({
     ok: true,
     message: `Started ${key} in a new terminal`,
   });
@@ -15,11 +21,7 @@ async function startAgent(...given: Parameters<typeof prepareAgents>) {
 }
 
 test("a started agent reaches the planner with its own token until its session is closed", async () => {
-  const { app, key, heard } = await startAgent([
-    { call: "get_task" },
-    { until: "closed" },
-    { call: "get_task" },
-  ]);
+  const { key, heard } = await startAgent([{ call: "get_task" }, { until: "closed" }, { call: "get_task" }]);
   const read = () => heard("get_task");
   await expect.poll(read).toEqual([expect.stringContaining(`${key} · Tidy up\nStatus: In progress`)]);
   const [, session = ""] = /Latest session: (\w+)/.exec(read()[0]!) ?? [];
@@ -31,7 +33,7 @@ test("a started agent reaches the planner with its own token until its session i
 });
 
 test("an agent at work asks, gets its answer and hands the task back", async () => {
-  const { app, key, heard, state } = await startAgent([
+  const { key, heard, state } = await startAgent([
     { call: "report_progress", with: { plan: [{ step: "Look" }] } },
     { call: "ask_user", with: { question: "Blue or red?" } },
     { call: "finish_task", with: { summary: "It is blue." } },
@@ -40,17 +42,18 @@ test("an agent at work asks, gets its answer and hands the task back", async () 
   const [ask] = (await state()).asks;
   expect(await app.actions.answerAskAction(ask.id, "Blue")).toMatchObject({ ok: true });
   await expect.poll(() => heard("ask_user")).toEqual(["The user answered:\nBlue"]);
-  await expect.poll(async () => (await state()).waiting).toMatchObject([{ key, outcome: "done" }]);
+  await expect
+    .poll(async () => (await state()).waiting)
+    .toContainEqual(expect.objectContaining({ key, outcome: "done" }));
   await expect.poll(() => heard("finish_task")).toEqual([expect.stringContaining("You can stop here.")]);
 });
 
 test("a permission that an agent stops waiting for is no longer asked here", async () => {
-  const { app, state } = await startAgent([{ until: "closed" }], { remoteAnswers: true });
-  const standIns = join(app.folder, "stand-ins");
-  const started = () => readFileSync(join(standIns, "started.jsonl"), "utf8");
-  await expect.poll(started).toContain("OMBRISK_TOKEN");
-  const token = /"OMBRISK_TOKEN":"(tns_[\w-]+)"/.exec(started())![1];
-  const [, session] = /session ([0-9a-f]{16})/.exec(started())!;
+  const { heard, state } = await startAgent([{ until: "over" }]);
+  await expect.poll(() => heard("start_task")).toHaveLength(1);
+  const started = readFileSync(join(app.folder, "stand-ins/started.jsonl"), "utf8");
+  const token = /"OMBRISK_TOKEN":"(tns_[\w-]+)"/.exec(started)![1];
+  const [, session] = /session ([0-9a-f]{16})/.exec(started)!;
   const hook = spawn("curl", [
     ...["-s", "-H", `Authorization: Bearer ${token}`],
     ...["-d", '{"tool_name":"Bash","tool_input":{"command":"ls"}}'],
@@ -63,7 +66,7 @@ test("a permission that an agent stops waiting for is no longer asked here", asy
 });
 
 test("what the user's own agent asks for happens once the user allows it", async () => {
-  const { app, key, heard, state } = await prepareAgents([{ call: "finish_task", with: { summary: "Red" } }]);
+  const { key, heard, state } = await prepareAgents(app, [{ call: "finish_task", with: { summary: "Red" } }]);
   const agent = await app.connectAgent();
   const ask = (name: string, given: object) => agent.callTool({ name, arguments: { task: key, ...given } });
   const allowed = async () => {
@@ -78,7 +81,9 @@ test("what the user's own agent asks for happens once the user allows it", async
   ]);
   expect(await allowed()).toMatchObject({ ok: true, message: `Dev's workspace uses ${app.folder} here now` });
   expect(await allowed()).toMatchObject({ ok: true, message: expect.stringContaining(`Started ${key}`) });
-  await expect.poll(async () => (await state()).waiting).toMatchObject([{ key, note: "Red" }]);
+  await expect
+    .poll(async () => (await state()).waiting)
+    .toContainEqual(expect.objectContaining({ key, note: "Red" }));
 
   await ask("request_changes", { changes: "Blue" });
   await app.actions.denyLaunchAction((await state()).approvals[0].id);

@@ -9,7 +9,8 @@ const card = (page: Page) => page.getByRole("region", { name: "Session" });
 const press = (page: Page, name: string) => card(page).getByRole("button", { name, exact: true }).click();
 
 test("a task's panel follows its agent, and what is being written to it outlasts every refresh", async () => {
-  const { app, key, plan, heard } = await prepareAgents([
+  const app = await startApp({ seed: "empty", agents: true });
+  const { key, plan, heard } = await prepareAgents(app, [
     { call: "report_progress", with: { plan: [{ step: "Look", done: true }, { step: "Paint" }] } },
     { call: "ask_user", with: { question: "Blue or red?" } },
     {
