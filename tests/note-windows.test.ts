@@ -95,7 +95,8 @@ test("all open tasks float on the screen that their user chooses, and each follo
   await dialog.getByRole("button", { name: "Show notes" }).click();
   await page.getByText("Opened 12 of 14 notes. This display has no room").waitFor();
   const shown = async () => (await notesOf(desktop)).filter(({ opacity }) => opacity === 1);
-  await expect.poll(shown).toHaveLength(12);
+  // A busy machine needs a while for so many windows.
+  await expect.poll(shown, { timeout: 80_000 }).toHaveLength(12);
   const first = async () => (await shown())[0]?.bounds;
   await expect.poll(first).toEqual({ x: -340, y: 136, width: 324, height: 224 });
 

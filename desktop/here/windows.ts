@@ -163,9 +163,10 @@ export class BrowserWindow extends EventEmitter implements ShellWindow {
     next.width = Math.max(Math.round(next.width), this.#minimum.width);
     next.height = Math.max(Math.round(next.height), this.#minimum.height);
     this.#bounds = next;
-    this.webContents.resize(next);
     if (next.x !== before.x || next.y !== before.y) this.emit("move");
-    if (next.width !== before.width || next.height !== before.height) this.emit("resize");
+    if (next.width === before.width && next.height === before.height) return;
+    this.webContents.resize(next);
+    this.emit("resize");
   }
 
   /** As the user does it, with the mouse. */
