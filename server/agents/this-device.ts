@@ -29,11 +29,9 @@ export async function thisDevice(): Promise<Device> {
   };
 }
 
-/** This computer's id in the account, or null. */
-const thisDeviceId = (): string | null => deviceConfig().deviceId;
-
 /** Whether what is meant for this computer, or for none, runs here. */
-export const runsHere = (deviceId: string | null): boolean => !deviceId || deviceId === thisDeviceId();
+export const runsHere = (deviceId: string | null): boolean =>
+  !deviceId || deviceId === deviceConfig().deviceId;
 
 /** The computer that a task or else its project is bound to. */
 export const deviceIdFor = (taskDevice: string | null, projectDevice?: string | null): string | null =>

@@ -54,7 +54,8 @@ const WRITTEN_HERE: readonly string[] = [
   "done",
 ];
 
-const QUIET_MS = 90_000;
+/** How long an agent may be quiet before it is taken to wait for the user. */
+export const QUIET_MS = 90_000;
 
 export function isAttention(kind: string): boolean {
   return ATTENTION_KINDS.includes(kind);

@@ -2,15 +2,13 @@ import { issueEvent } from "../agents/issues.ts";
 import { runsHere } from "../agents/this-device.ts";
 import { MODE } from "../device/mode.ts";
 import { AGENT_LABEL, desktopStartText } from "../domain/agents.ts";
-import { attentionOf, checkedIn, isNeutralEvent } from "../domain/attention.ts";
+import { attentionOf, checkedIn, isNeutralEvent, QUIET_MS } from "../domain/attention.ts";
 import { parseLocal } from "../domain/dates.ts";
 import { isLiveSession, LIVE_STATUSES } from "../domain/sessions.ts";
 import type { Session, SessionEvent } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
 import { withdrawLostHolds } from "./asks.ts";
 import { type Found, findCodexTurns, type Observation } from "./codex-turns.ts";
-
-const QUIET_MS = 90_000;
 
 /** The stop that a failure brings about may be told a little later than the failure. */
 const SAME_STOP_MS = 5_000;

@@ -3,7 +3,7 @@
 import { parseTime } from "../../server/domain/dates.ts";
 import type { Settings } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
-import { useAction, useOptimisticList } from "../shell/action.ts";
+import { useAction, useOptimisticValue } from "../shell/action.ts";
 import { useDraft } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { isEnter } from "../shell/text-fields.tsx";
@@ -68,13 +68,11 @@ const DAYS = ["Mon", "Tue", "Wed", "Thu", "Fri", "Sat", "Sun"];
 const withDay = (days: readonly number[], day: number) =>
   days.includes(day) ? days.filter((other) => other !== day) : [...days, day].sort();
 
-const sent = (_: number[], days: number[]) => days;
-
 function WorkDays({ stored }: { stored: number[] }) {
   const t = useTranslation();
   const { run } = useAction();
   // A quick second press builds on the days as they were last sent.
-  const [days, show] = useOptimisticList(stored, sent);
+  const [days, show] = useOptimisticValue(stored);
 
   function press(day: number) {
     const workDays = withDay(days, day);

@@ -1,9 +1,10 @@
-import { AGENT_LABEL, APP_LABEL, desktopStartText, TRUST_WAITING } from "../../server/domain/agents.ts";
+import { AGENT_LABEL, desktopStartText, TRUST_WAITING } from "../../server/domain/agents.ts";
 import { attentionOf, checkedIn, eventLine, waitingInTerminal } from "../../server/domain/attention.ts";
 import { fmtTime } from "../../server/domain/dates.ts";
 import { isAnswers, isLiveSession } from "../../server/domain/sessions.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type { Agent, Session, SessionEvent, SessionReport, Surface } from "../../server/domain/types.ts";
+import { handBackSentence, quietSentence, replySentence } from "../sessions/sentences.ts";
 
 /* What an agent does on a task, in a sentence. */
 
@@ -38,15 +39,9 @@ export function statusLine(known: Known, now: Date, t: Translator): { tone: Tone
   const name = AGENT_LABEL[agent];
   switch (status) {
     case "finished": {
-      const values = [name, fmtTime(finishedAt ?? startedAt)];
       const outcome = reportOf(session, reports)?.outcome;
-      if (outcome === "blocked") {
-        return { tone: "accent", text: t("{0} got stuck at {1} · needs you", values) };
-      }
-      if (outcome === "partial") {
-        return { tone: "accent", text: t("{0} handed back part of it at {1} · waiting for you", values) };
-      }
-      return { tone: "accent", text: t("{0} finished at {1} · waiting for you", values) };
+      const when = fmtTime(finishedAt ?? startedAt);
+      return { tone: "accent", text: handBackSentence(agent, outcome, when, t) };
     }
     case "done":
       return { tone: "faint", text: t("{0} finished, marked done", [name]) };
@@ -70,23 +65,14 @@ function liveLine({ session, events, reports, asksTrust }: Known, now: Date, t: 
   if (status === "starting" && surface === "desktop") return needsYou(t.generated(desktopStartText(agent)));
   if (asksTrust && surface === "terminal" && !checkedIn(events)) return needsYou(t(TRUST_WAITING));
   if (surface !== "cloud" && waitingInTerminal(session, events, now)) {
-    return needsYou(
-      surface === "desktop"
-        ? t("Opened in the {0}. Send the first message there to start.", [t(APP_LABEL[agent])])
-        : t("{0} hasn't checked in yet. It may be waiting for you in its terminal.", [name]),
-    );
+    return needsYou(quietSentence(agent, surface, t));
   }
   if (status === "starting") {
     return atWork(t("Starting {0} · waiting for the agent to check in", [name]));
   }
   const report = reportOf(session, reports);
   if (report?.changes && report.changesAt) {
-    const values = [name, fmtTime(report.changesAt)];
-    return atWork(
-      isAnswers(report.changes)
-        ? t("{0} is working with your answers since {1}", values)
-        : t("{0} is working on your changes since {1}", values),
-    );
+    return atWork(replySentence(agent, isAnswers(report.changes), fmtTime(report.changesAt), t));
   }
   const since = fmtTime(startedAt);
   return atWork(

@@ -6,7 +6,7 @@ import { PRIORITY_LABEL, STATUS_LABEL } from "../../server/domain/tasks.ts";
 import type { Priority, Repeat, Task, TaskStatus } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { DoerIcon } from "../sessions/doer.tsx";
-import { useOptimisticList } from "../shell/action.ts";
+import { useOptimisticValue } from "../shell/action.ts";
 import { Choice, FieldRow, Value } from "../shell/fields.tsx";
 import { AreaMark, Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
 import { useAddition } from "../shell/kept-text.ts";
@@ -211,12 +211,10 @@ function DoneBy(props: DoerProps) {
   );
 }
 
-const sent = (_: string[], labels: string[]) => labels;
-
 function Labels({ task, action: { run } }: Pick<PartProps, "task" | "action">) {
   const t = useTranslation();
   // A quick second change builds on the list as it was last sent.
-  const [labels, show] = useOptimisticList(task.labels, sent);
+  const [labels, show] = useOptimisticValue(task.labels);
   const save = (next: string[]) => {
     show(next);
     return actions.updateTaskAction(task.id, { labels: next }, { labels });

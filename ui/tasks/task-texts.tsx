@@ -3,7 +3,7 @@ import { VERDICT_LABEL } from "../../server/domain/sessions.ts";
 import { cleanDoneWhen } from "../../server/domain/tasks.ts";
 import type { ActionResult, Criterion } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
-import { useOptimisticList } from "../shell/action.ts";
+import { useOptimisticValue } from "../shell/action.ts";
 import { VerdictIcon } from "../shell/icons.tsx";
 import { useAddition, useDraft } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
@@ -62,14 +62,12 @@ export function Description({ task, action: { run } }: PartProps) {
   );
 }
 
-const sent = (_: string[], items: string[]) => items;
-
 /** What must be true when the task is done, and what the shown report says about it. */
 export function DoneWhen({ task, report, action: { run } }: PartProps) {
   const t = useTranslation();
   const criteria = report?.criteria;
   // A quick second change builds on the list as it was last sent.
-  const [items, show] = useOptimisticList(task.doneWhen, sent);
+  const [items, show] = useOptimisticValue(task.doneWhen);
   const [known, setKnown] = useState(() => followItems([], items));
   const followed = followItems(known, items);
   if (followed !== known) setKnown(followed);

@@ -35,10 +35,15 @@ export const useTaskWork = (taskId: number, version: number): KnownWork =>
  */
 export function useWholeTask(taskId: number, version: number, first: Task | null) {
   const [task, setTask] = useState(() => works.known(taskId)?.task ?? first);
+  // Answers may come in another order than they were asked for: an earlier one doesn't replace a later.
+  const reads = useRef({ asked: 0, shown: 0 });
   const read = useCallback(
     async (version: number) => {
+      const place = ++reads.current.asked;
       const work = await works.lookUp(taskId, version);
-      if (work?.task) setTask(work.task);
+      if (!work?.task || place < reads.current.shown) return;
+      reads.current.shown = place;
+      setTask(work.task);
     },
     [taskId],
   );

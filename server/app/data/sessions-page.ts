@@ -139,11 +139,16 @@ const PATIENCE = 50;
  * the rest.
  */
 async function foundHere(projects: readonly Project[], attached: ReadonlySet<string>) {
-  const found = scanOtherSessions(projects, attached).then((sessions) => {
-    lastSeen.sessions = sessions;
-    return sessions;
-  });
-  found.catch((failure) => console.error("[ombrisk] looking for other sessions failed", failure));
+  const found = scanOtherSessions(projects, attached).then(
+    (sessions) => {
+      lastSeen.sessions = sessions;
+      return sessions;
+    },
+    (failure) => {
+      console.error("[ombrisk] looking for other sessions failed", failure);
+      return lastSeen.sessions ?? [];
+    },
+  );
   const inTime = await Promise.race([found, setTimeout(PATIENCE, null)]);
   return { sessions: inTime ?? lastSeen.sessions ?? [], isLooking: !inTime };
 }

@@ -11,6 +11,7 @@ import { dateOnly, dayDiff, parseLocal, timeOf } from "../../../server/domain/da
 import { isLiveSession } from "../../../server/domain/sessions.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { Agent } from "../../../server/domain/types.ts";
+import { handBackSentence, quietSentence, replySentence } from "../../sessions/sentences.ts";
 
 /* What the sessions page says of a session. `now` is the view's clock, a local stamp like all its times. */
 
@@ -82,10 +83,7 @@ export function statusSentence(item: SessionItem, now: string, t: Translator): s
   if (isLiveSession(item)) return liveSentence(item, now, t);
   const name = AGENT_LABEL[agent];
   if (status === "finished") {
-    const values = [name, longWhen(finishedAt ?? startedAt, now, t)];
-    if (outcome === "blocked") return t("{0} got stuck at {1} · needs you", values);
-    if (outcome === "partial") return t("{0} handed back part of it at {1} · waiting for you", values);
-    return t("{0} finished at {1} · waiting for you", values);
+    return handBackSentence(agent, outcome, longWhen(finishedAt ?? startedAt, now, t), t);
   }
   if (status === "done") {
     return finishedAt ? t("Done · {0} finished at {1}", [name, longWhen(finishedAt, now, t)]) : t("Done");
@@ -102,22 +100,13 @@ function liveSentence(item: SessionItem, now: string, t: Translator): string {
   if (attention) return eventLine(attention, t.language);
   if (isStarting && surface === "desktop") return t.generated(desktopStartText(agent));
   if (isTrustWait(item)) return t(TRUST_WAITING);
-  if (isTerminalWait(item, now)) {
-    return surface === "desktop"
-      ? t("Opened in the {0}. Send the first message there to start.", [t(APP_LABEL[agent])])
-      : t("{0} hasn't checked in yet. It may be waiting for you in its terminal.", [name]);
-  }
+  if (isTerminalWait(item, now)) return quietSentence(agent, surface, t);
   if (isStarting) {
     return surface === "cloud"
       ? t("Sending to {0} since {1}", [t(CLOUD_LABEL[agent]), since])
       : t("Starting {0} since {1}", [name, since]);
   }
-  if (changes) {
-    const values = [name, longWhen(changes.at, now, t)];
-    return changes.answers
-      ? t("{0} is working with your answers since {1}", values)
-      : t("{0} is working on your changes since {1}", values);
-  }
+  if (changes) return replySentence(agent, changes.answers, longWhen(changes.at, now, t), t);
   return t("Running in {0} since {1}", [surface === "terminal" ? name : placePhrase(item, t), since]);
 }
 
