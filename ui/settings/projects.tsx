@@ -8,15 +8,15 @@ import type { Area, Project } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { ImportProjects } from "../onboarding/import-projects.tsx";
 import { AreaWorkspace } from "../sessions/area-workspace.tsx";
-import { useExecution } from "../sessions/execution.tsx";
 import { FolderField } from "../sessions/folder-field.tsx";
+import { ProjectFolder } from "../sessions/project-folder.tsx";
 import { useAction, useOptimisticValue } from "../shell/action.ts";
 import { AreaMark, Icon } from "../shell/icons.tsx";
 import { orElse, useAddition } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { isEnter } from "../shell/text-fields.tsx";
 import { Button, Dot, Menu, toast } from "../shell/ui.tsx";
-import { SettingsSection, saying } from "./blocks.tsx";
+import { SettingsSection } from "./blocks.tsx";
 import { ProjectServersChooser } from "./project-servers.tsx";
 
 const unchanging = () => () => {};
@@ -98,8 +98,7 @@ type BlockProps = { project: Project; areas: Area[]; view: ServersView | undefin
 function ProjectBlock({ project, areas, view }: BlockProps) {
   const t = useTranslation();
   const { run } = useAction();
-  const { folders } = useExecution();
-  const { id, name, folder } = project;
+  const { id, name } = project;
   const [agent, show] = useOptimisticValue(project.agent);
   const areaFolder = areas.find((area) => area.id === project.areaId)?.folder;
   return (
@@ -129,19 +128,7 @@ function ProjectBlock({ project, areas, view }: BlockProps) {
           }
         />
       </div>
-      <FolderField
-        name={`project ${id} folder`}
-        label={t("Folder for {0}", [name])}
-        value={folder}
-        own=""
-        inherited={areaFolder ? { folder: areaFolder, from: t("area's") } : null}
-        empty={t("Tavrenly's folder per task")}
-        emptyTitle={t("No folder: Tavrenly makes an empty folder for each task, in its data folder")}
-        clear={areaFolder ? t("Use the area's workspace again") : t("Remove its folder")}
-        found={folders?.projects[id]}
-        onUse={(found) => run(() => actions.linkFoundFolderAction(id, found))}
-        onChange={(chosen) => saying("Folder saved", actions.updateProjectAction(id, { folder: chosen }))}
-      />
+      <ProjectFolder project={project} areaFolder={areaFolder} message={t("Folder saved")} />
       {view && <ProjectServersChooser projectId={id} name={name} view={view} />}
     </section>
   );

@@ -1,8 +1,7 @@
 import { AGENT_LABEL, AGENTS, DOER_LABEL } from "../../../server/domain/agents.ts";
-import type { Area, Project } from "../../../server/domain/types.ts";
+import type { Project } from "../../../server/domain/types.ts";
 import { actions } from "../../actions.ts";
-import { useExecution } from "../../sessions/execution.tsx";
-import { FolderField } from "../../sessions/folder-field.tsx";
+import { ProjectFolder } from "../../sessions/project-folder.tsx";
 import { useAction, useOptimisticValue } from "../../shell/action.ts";
 import { Choice, FieldRow } from "../../shell/fields.tsx";
 import { Icon } from "../../shell/icons.tsx";
@@ -26,6 +25,7 @@ export function SessionSettings({ project, places, terminal }: SettingsProps) {
   const t = useTranslation();
   const { run } = useAction();
   const { areas, projects } = places;
+  const area = areas.find(({ id }) => id === project.areaId);
   const first = projects.find(({ id }) => id === project.afterProjectId);
   const followers = followersOf(projects, project.id);
   const offer = (nothing: string, offered: Project[]) => [
@@ -58,7 +58,7 @@ export function SessionSettings({ project, places, terminal }: SettingsProps) {
           <span className="value">{terminal}</span>
         </FieldRow>
         <FieldRow label={t("Folder")}>
-          <ProjectFolder project={project} area={areas.find(({ id }) => id === project.areaId)} />
+          <ProjectFolder project={project} areaFolder={area?.folder} variant="row" named />
         </FieldRow>
         <FieldRow label={t("Codex cloud")}>
           <CodexEnvironment project={project} />
@@ -125,30 +125,6 @@ function CodexEnvironment({ project: { id, codexEnv } }: { project: Project }) {
         else typed.enter(typed.text);
       }}
       onKeyDown={(event) => isEnter(event) && event.currentTarget.blur()}
-    />
-  );
-}
-
-function ProjectFolder({ project, area }: { project: Project; area: Area | undefined }) {
-  const t = useTranslation();
-  const { run } = useAction();
-  const { folders } = useExecution();
-  const { id, name, folder } = project;
-  return (
-    <FolderField
-      variant="row"
-      name={`project ${id} folder`}
-      label={t("Folder for {0}", [name])}
-      value={folder}
-      own=""
-      inherited={area?.folder ? { folder: area.folder, from: t("area's") } : null}
-      empty={t("Tavrenly's folder per task")}
-      emptyTitle={t("No folder: Tavrenly makes an empty folder for each task, in its data folder")}
-      clear={area?.folder ? t("Use the area's workspace again") : t("Remove its folder")}
-      found={folders?.projects[id]}
-      foundFor={name}
-      onUse={(found) => run(() => actions.linkFoundFolderAction(id, found))}
-      onChange={(chosen) => actions.updateProjectAction(id, { folder: chosen })}
     />
   );
 }
