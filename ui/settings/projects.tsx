@@ -1,6 +1,6 @@
 "use client";
 
-import { useState, useSyncExternalStore } from "react";
+import { useDeferredValue, useState } from "react";
 import type { ProjectSettingsData, ServersView } from "../../server/app/data/project-settings.ts";
 import { AGENT_LABEL, AGENTS, DOER_LABEL } from "../../server/domain/agents.ts";
 import { projectColor } from "../../server/domain/palette.ts";
@@ -19,20 +19,14 @@ import { Button, Dot, Menu, toast } from "../shell/ui.tsx";
 import { SettingsSection } from "./blocks.tsx";
 import { ProjectServersChooser } from "./project-servers.tsx";
 
-const unchanging = () => () => {};
-
-/** Hundreds of projects would hold the page up: the browser adds those that nobody sees at first. */
+/** Hundreds of projects would hold the page up: those that nobody sees at first are added once it shows. */
 const FIRST = 20;
 
 /** Where each project's sessions run on this computer, with which agent and which MCP servers. */
 export function ProjectSettings({ projects, areas, agents, unmarked }: ProjectSettingsData) {
   const t = useTranslation();
   const [importing, setImporting] = useState(false);
-  const most = useSyncExternalStore(
-    unchanging,
-    () => projects.length,
-    () => FIRST,
-  );
+  const most = useDeferredValue(projects.length, FIRST);
   return (
     <>
       {unmarked > 0 && <MarkerBanner count={unmarked} />}
@@ -102,7 +96,10 @@ function ProjectBlock({ project, areas, view }: BlockProps) {
   const [agent, show] = useOptimisticValue(project.agent);
   const areaFolder = areas.find((area) => area.id === project.areaId)?.folder;
   return (
-    <section aria-label={name} className="grid grid-cols-1 gap-2 px-4 py-3">
+    <section
+      aria-label={name}
+      className="grid grid-cols-1 gap-2 px-4 py-3 [contain-intrinsic-height:auto_121px] [content-visibility:auto]"
+    >
       <div className="flex min-w-0 items-center gap-2">
         <Dot color={projectColor(project, areas)} size={7} />
         <span className="min-w-0 flex-1 truncate font-medium text-fg">{name}</span>
