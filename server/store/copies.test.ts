@@ -90,7 +90,10 @@ test("a damaged copy changes nothing, and the next one can still be restored", (
   // One page in the middle, so that the damage shows only once half the plan is replaced.
   writeFileSync(join(folder, torn), readFileSync(join(folder, good)).fill(7, 8 * 4096, 9 * 4096));
 
-  expect(localCopies().map((copy) => copy.id)).not.toContain(broken);
+  // It can't even be opened.
+  mkdirSync(join(folder, "ombrisk-before-empty-20200101-000002.db"));
+
+  expect(localCopies().map((copy) => copy.id)).toEqual([good, torn]);
   for (const copy of [broken, torn]) {
     expect(() => restoreLocal(copy)).toThrow("That copy is empty or damaged.");
   }

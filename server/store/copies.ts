@@ -40,13 +40,14 @@ export function localCopies(): DataCopy[] {
   return names.flatMap((id) => {
     const [, reason, time] = COPY_NAME.exec(id)!;
     const at = time!.replace(/(....)(..)(..)-(..)(..)(..)/, "$1-$2-$3T$4:$5:$6");
-    const copy = new Connection(join(folder(), id), { readonly: true });
+    let copy: Connection | undefined;
     try {
+      copy = new Connection(join(folder(), id), { readonly: true });
       return [{ id, at, reason: reason as DataCopy["reason"], ...countsIn(copy) }];
     } catch {
       return [];
     } finally {
-      copy.close();
+      copy?.close();
     }
   });
 }
