@@ -51,7 +51,10 @@ export const SessionRow = memo(function SessionRow({ item, now, version, selecte
       ) : (
         <span />
       )}
-      <span className="state truncate" title={stands}>
+      <span
+        className="state truncate text-balance @max-md/view:whitespace-normal @max-md/view:leading-4 @max-xs/view:whitespace-nowrap"
+        title={stands}
+      >
         {stands}
       </span>
     </button>
