@@ -1,7 +1,6 @@
 import { appendFileSync, existsSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout } from "node:timers/promises";
-import { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
 import { prepared, testFolder } from "../record.ts";
 
 /** What a test has an agent do, one after the other, in its `scenario.json`. Without that an agent only starts. */
@@ -43,6 +42,8 @@ export async function work(conversation: Conversation): Promise<void> {
   const { agent, prompt, memory, mcp, tell, remember } = conversation;
   const [, task, session] = /Tavrenly task (\S+), session ([0-9a-f]{16})/.exec(prompt ?? memory) ?? [];
 
+  // Most starts only answer a question, in less time than it takes to load this.
+  const { Client, StreamableHTTPClientTransport } = await import("@modelcontextprotocol/client");
   const client = new Client({ name: agent, version: "1.0.0" });
   await client.connect(
     new StreamableHTTPClientTransport(new URL(mcp.url), { requestInit: { headers: mcp.headers } }),
