@@ -60,7 +60,8 @@ test("a session's diff has all that changed since its first start, with new file
   write("new/binary", Buffer.from([1, 0]));
   write("ignored", "ignored");
   writeFileSync(join(data, "secret"), "secret");
-  symlinkSync(join(data, "secret"), join(folder, "new/link"));
+  // Windows lets only administrators link a file.
+  if (process.platform !== "win32") symlinkSync(join(data, "secret"), join(folder, "new/link"));
 
   const diff = await takeDiff(ID);
   expect(diff).toEqual({

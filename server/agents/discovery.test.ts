@@ -93,7 +93,7 @@ test("a folder that holds one repository is the project of its name, with what b
 
 test("work in the documents folder makes it no project, also when it is a link to another place", async () => {
   mkdirSync(at("drive/docs"), { recursive: true });
-  symlinkSync(at("drive/docs"), at("Documents"));
+  symlinkSync(at("drive/docs"), at("Documents"), "junction");
   workIn(["Documents", "notes"]);
   expect(Object.keys((await found()).projects)).toEqual(["notes"]);
 });

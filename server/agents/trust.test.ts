@@ -43,7 +43,7 @@ test("Claude Code asks unless the folder or one above it in its repository is tr
 test("trusting a folder changes nothing else in Claude Code's configuration", () => {
   const app = folder("app");
   const link = join(files.folder, "link");
-  symlinkSync(app, link);
+  symlinkSync(app, link, "junction");
   expect(trustForClaude(app)).toBe(false);
 
   const before = `{\n\t"userID": 12345678901234567890,\n\t"projects": {\n\t\t"${slashed(link)}": {\n\t\t\t"history": [\n\t\t\t\t1.0\n\t\t\t]\n\t\t}\n\t},\n\t"last": "ż"\n}\n`;
