@@ -7,7 +7,7 @@ import { folderProblem, keyOf, realFolder, safeStat, subfolders, withinReach } f
 import { MODE } from "../device/mode.ts";
 import { readIfThere, removeLeftovers, replaceFile } from "../device/protected-files.ts";
 import { isUuid } from "../device/random-id.ts";
-import { cut } from "../domain/text.ts";
+import { oneLine } from "../domain/text.ts";
 import type { Area, Project } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
 import { breathe } from "./pace.ts";
@@ -51,7 +51,7 @@ function markerIn(text: string): FolderMarker | null {
 
 const markable = ({ id, name }: Named): Named => ({
   id: id.toLowerCase(),
-  name: cut(name.replaceAll('"', "'").replace(/\s+/g, " ").trim(), 200),
+  name: oneLine(name.replaceAll('"', "'"), 200),
 });
 
 /**

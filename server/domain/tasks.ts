@@ -1,4 +1,4 @@
-import { cut } from "./text.ts";
+import { oneLine } from "./text.ts";
 import type { Priority, Task, TaskStatus } from "./types.ts";
 
 // Menus list the values in the order of these tables. A label is English and goes through the translator
@@ -31,6 +31,6 @@ export function taskHref(task: Pick<Task, "key" | "areaId" | "projectId">): stri
 }
 
 export function cleanDoneWhen(items: readonly string[]): string[] {
-  const clean = items.map((item) => cut(item.replace(/\s+/g, " ").trim(), 400)).filter((item) => item !== "");
+  const clean = items.map((item) => oneLine(item, 400)).filter((item) => item !== "");
   return [...new Set(clean)].slice(0, 50);
 }

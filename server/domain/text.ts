@@ -42,11 +42,10 @@ export function strings(value: unknown): string[] {
   return Array.isArray(value) ? value.filter((item) => typeof item === "string") : [];
 }
 
-/** Whether two texts differ at most in their case and white space. */
-export function sameText(one: string, other: string): boolean {
-  const plain = (text: string) => text.toLowerCase().replace(/\s+/g, " ").trim();
-  return plain(one) === plain(other);
-}
+/** A text as it is compared with others, apart from case and white space. */
+export const plainText = (text: string) => text.toLowerCase().replace(/\s+/g, " ").trim();
+
+export const sameText = (one: string, other: string) => plainText(one) === plainText(other);
 
 /** What has to be replaced in a text, or in a list of its lines, to make the next one of it: as little as possible. */
 export function changeBetween<Text extends string | string[]>(old: Text, next: Text) {

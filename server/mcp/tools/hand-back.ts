@@ -3,7 +3,7 @@ import { removeImageFiles } from "../../device/images.ts";
 import { MODE } from "../../device/mode.ts";
 import { forgetSessionFiles } from "../../device/session-files.ts";
 import { revokeSessionTokens } from "../../device/tokens.ts";
-import { sameText } from "../../domain/text.ts";
+import { oneLine, plainText, sameText } from "../../domain/text.ts";
 import type { Criterion, Task } from "../../domain/types.ts";
 import { closeSession as close, finishTask as handBack } from "../../sessions/lifecycle.ts";
 import { plannedFolder } from "../../sessions/place.ts";
@@ -91,7 +91,7 @@ export const finishTask = defineTool({
   async handler({ outcome = "done", criteria: answers = [], images = [], links: given = [], ...input }) {
     const task = await taskByKey(input.task);
     const { key, doneWhen } = task;
-    const summary = (input.summary ?? input.note ?? "").replace(/\s+/g, " ").trim();
+    const summary = oneLine(input.summary ?? input.note, 2000);
     if (!summary) {
       refuse(
         "finish_task needs a summary: one or two sentences on what changed and what the user should look at first.",
@@ -193,10 +193,9 @@ function criteriaOf({ key, doneWhen }: Task, answers: readonly Answer[]): Criter
 function placeOf(text: string, items: readonly string[]): number | null {
   const same = items.findIndex((item) => sameText(item, text));
   if (same >= 0) return same;
-  const plain = (words: string) => words.toLowerCase().replace(/\s+/g, " ").trim();
-  const wanted = plain(text);
+  const wanted = plainText(text);
   const alike = items.flatMap((item, place) =>
-    wanted && (plain(item).includes(wanted) || wanted.includes(plain(item))) ? [place] : [],
+    wanted && (plainText(item).includes(wanted) || wanted.includes(plainText(item))) ? [place] : [],
   );
   return alike.length === 1 ? alike[0]! : null;
 }
