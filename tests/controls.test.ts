@@ -343,11 +343,15 @@ test("an agent gets one answer, and what was typed stays until it has it", async
   const ask = { id: "a", sessionId: "s", kind: "question", text: "Blue?", here: true, expiresAt: 4e12 };
   const field = page.getByRole("textbox", { name: "Your answer", exact: true });
 
+  const gone = page.getByText("The agent isn't waiting for this answer any more.");
   await publish(ask);
-  await field.fill("Red");
+  await field.fill("Re");
   await publish();
-  await field.waitFor({ state: "detached" });
-  await publish({ ...ask, sessionId: "other" }, ask);
+  await gone.waitFor();
+  // Where the focus is lost, this would be a command to the page.
+  await page.keyboard.type("d");
+  await publish({ ...ask, sessionId: "other" }, { ...ask, id: "b" });
+  await gone.waitFor({ state: "detached" });
   expect(await field.inputValue()).toBe("Red");
   await press("Tab");
   await button("Send answer").click();
@@ -355,7 +359,10 @@ test("an agent gets one answer, and what was typed stays until it has it", async
   await button("Send answer").dblclick();
   await field.waitFor({ state: "detached" });
   expect(given).toEqual([
-    ["a", "Red"],
-    ["a", "Red"],
+    ["b", "Red"],
+    ["b", "Red"],
   ]);
+  await publish({ ...ask, id: "c" });
+  await button("Send answer").waitFor();
+  expect(await field.inputValue()).toBe("");
 });

@@ -3,27 +3,44 @@ import { AGENT_LABEL } from "../../server/domain/agents.ts";
 import type { Agent, AppState } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
-import { takeTexts, useUnsentTexts } from "../shell/kept-text.ts";
+import { useUnsentTexts } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { pollLaunchState, useClock, useLaunchState } from "../shell/launch-state.ts";
 import { Button, Dot } from "../shell/ui.tsx";
 import { AnswerBox } from "./answer-forms.tsx";
 
-/** What the session's agent waits for the user to answer, if it does. */
+type AskView = AppState["asks"][number];
+
+/**
+ * What the session's agent waits for the user to answer, if it does. An answer that is being written stays when the
+ * agent stops waiting: the rest of the sentence would go to the page, where letters are commands.
+ */
 export function AskCard({ sessionId, agent }: { sessionId: string; agent: Agent }) {
-  const ask = useLaunchState().asks.find((asked) => asked.sessionId === sessionId);
-  return ask && <Ask key={ask.id} ask={ask} agent={agent} />;
+  const asked = useLaunchState().asks.find((ask) => ask.sessionId === sessionId);
+  const [seen, setSeen] = useState<AskView[]>([]);
+  if (asked && !seen.includes(asked)) setSeen(withAsked(seen, asked));
+  return seen.map((ask) => (
+    <Ask key={`${ask.kind} ${ask.text}`} ask={ask} agent={agent} isOpen={ask === asked} />
+  ));
 }
 
-function Ask({ ask, agent }: { ask: AppState["asks"][number]; agent: Agent }) {
+/** An agent that was interrupted puts its question again: it takes the place of the old one. */
+function withAsked(seen: AskView[], asked: AskView): AskView[] {
+  const isAsked = ({ kind, text }: AskView) => kind === asked.kind && text === asked.text;
+  if (seen.some(isAsked)) return seen.map((ask) => (isAsked(ask) ? asked : ask));
+  return [...seen.filter(({ kind }) => kind === "question"), asked];
+}
+
+function Ask({ ask, agent, isOpen }: { ask: AskView; agent: Agent; isOpen: boolean }) {
   const t = useTranslation();
   const now = useClock(5000);
   const { run, pending } = useAction();
-  const field = `answer to ${ask.id}`;
-  const [[text = ""], write] = useUnsentTexts([field]);
-  const [done, setDone] = useState(false);
-  if (done || ask.expiresAt <= now) return null;
-  const { id, kind, here, remoteOk } = ask;
+  const { id, sessionId, kind, here, remoteOk } = ask;
+  const [[text = ""], write] = useUnsentTexts([`answer to ${sessionId}: ${ask.text}`]);
+  const [settled, setSettled] = useState("");
+  // The agent may have the answer before this window hears that it does.
+  const waits = pending || (isOpen && ask.expiresAt > now);
+  if (settled === id || !(waits || text.trim())) return null;
   const isQuestion = kind === "question";
   const name = AGENT_LABEL[agent];
 
@@ -33,8 +50,8 @@ function Ask({ ask, agent }: { ask: AppState["asks"][number]; agent: Agent }) {
     run(async () => {
       const result = await actions.answerAskAction(id, given);
       if (result.ok) {
-        setDone(true);
-        takeTexts(field);
+        setSettled(id);
+        write(0, "");
         pollLaunchState();
       }
       return result;
@@ -44,7 +61,7 @@ function Ask({ ask, agent }: { ask: AppState["asks"][number]; agent: Agent }) {
   function leaveToTerminal() {
     run(async () => {
       const result = await actions.withdrawAskAction(id);
-      if (result.ok) setDone(true);
+      if (result.ok) setSettled(id);
       return result;
     });
   }
@@ -56,7 +73,7 @@ function Ask({ ask, agent }: { ask: AppState["asks"][number]; agent: Agent }) {
         <span className="min-w-0 wrap-break-word">
           {isQuestion ? t("{0} asks you", [name]) : t("{0} wants to use {1}", [name, ask.tool ?? ""])}
         </span>
-        <span className="hint">{t("waits until {0}", [t.date(ask.expiresAt, "HH:mm")])}</span>
+        {waits && <span className="hint">{t("waits until {0}", [t.date(ask.expiresAt, "HH:mm")])}</span>}
       </p>
       {isQuestion ? (
         <p className="my-2.5 whitespace-pre-wrap wrap-break-word">{ask.text}</p>
@@ -79,11 +96,22 @@ function Ask({ ask, agent }: { ask: AppState["asks"][number]; agent: Agent }) {
             write={(text) => write(0, text)}
             send={() => text.trim() && answer(text)}
           />
-          <div className="buttons mt-2.5">
-            <Button variant="primary" disabled={pending || !text.trim()} onClick={() => answer(text)}>
-              {t("Send answer")}
-            </Button>
-          </div>
+          {waits ? (
+            <div className="buttons mt-2.5">
+              <Button variant="primary" disabled={pending || !text.trim()} onClick={() => answer(text)}>
+                {t("Send answer")}
+              </Button>
+            </div>
+          ) : (
+            <div className="mt-2.5 flex items-center justify-between gap-3">
+              <p className="text-control text-mut" role="status">
+                {t("The agent isn't waiting for this answer any more.")}
+              </p>
+              <Button variant="ghost" onClick={() => write(0, "")}>
+                {t("Cancel")}
+              </Button>
+            </div>
+          )}
         </>
       ) : (
         <div className="buttons">

@@ -34,7 +34,7 @@ export function SessionCard(parts: PartProps) {
         <StatusLine {...work} session={session} />
         {shown && pager}
       </div>
-      {live && <AskCard sessionId={session.id} agent={session.agent} />}
+      <AskCard key={session.id} sessionId={session.id} agent={session.agent} />
       {shown ? (
         <SessionReport key={shown.id} report={shown} criteria={otherCriteria(shown, task)} working={live} />
       ) : (

@@ -43,13 +43,11 @@ export const SessionRow = memo(function SessionRow({ item, now, version, selecte
         {agentName}
         <SurfaceIcon surface={surface} size={13} strokeWidth={2} />
       </span>
-      {images > 0 ? (
+      {images > 0 && (
         <span className="fact" title={t("{0} image{1}", [images, images === 1 ? "" : "s"])}>
           <Icon name="image" size={13} strokeWidth={2} />
           {images}
         </span>
-      ) : (
-        <span />
       )}
       <span
         className="state truncate text-balance @max-md/view:whitespace-normal @max-md/view:leading-4 @max-xs/view:whitespace-nowrap"
