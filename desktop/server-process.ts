@@ -54,7 +54,8 @@ function launch(desktop: Desktop, onExit: (code: number | null) => void): void {
         /* not translated */ "The OS keychain isn't available: secrets on disk are not encrypted.\n",
       );
     const folder = join(files.scripts, "server");
-    const server = spawn(nodeExecutable(process.execPath, platform), [join(folder, "main.js")], {
+    const program = ["--expose-gc", join(folder, "main.js")];
+    const server = spawn(nodeExecutable(process.execPath, platform), program, {
       cwd: folder,
       env: {
         ...process.env,

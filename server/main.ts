@@ -1,5 +1,6 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { giveBackMemory } from "./memory.ts";
 import { alreadyRuns, PORT_BY_HAND, startedByHand } from "./unlock.ts";
 
 /**
@@ -41,4 +42,5 @@ await prepared;
 // By hand, the address that unlocks a browser has been printed: another one would lead to a refusal.
 if (!startedByHand()) console.log(`Tavrenly listens on http://${host}:${port}`);
 
+giveBackMemory();
 for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => process.exit(0));

@@ -1,0 +1,15 @@
+import { spawn } from "node:child_process";
+import { join } from "node:path";
+import { createInterface } from "node:readline";
+import { expect, test } from "vitest";
+
+test("a process that rests gives back what its work took", async () => {
+  const worker = spawn(process.execPath, [join(import.meta.dirname, "memory.testing.ts")]);
+  const held: number[] = [];
+  for await (const line of createInterface(worker.stdout)) {
+    held.push(Number(line));
+    if (held.at(-1)! < 40) break;
+  }
+  worker.kill();
+  expect(held[0]).toBeGreaterThan(100);
+});

@@ -1,0 +1,29 @@
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
+
+const MUCH = 100 * 2 ** 20;
+
+/**
+ * Node keeps what busy minutes took until it needs room again, which may be hours later. A server that rests gives it
+ * back: `interval` is the time, in milliseconds, over which it has done next to nothing.
+ */
+export function giveBackMemory(interval = 20_000): void {
+  const collect = collector();
+  let before = process.cpuUsage();
+  let kept = 0;
+  setInterval(() => {
+    const { user, system } = process.cpuUsage(before);
+    before = process.cpuUsage();
+    const isResting = (user + system) / 1000 < interval / 50;
+    if (!isResting || process.memoryUsage().heapTotal < kept + MUCH) return;
+    collect?.({ type: "major", flavor: "last-resort", execution: "sync" });
+    kept = process.memoryUsage().heapTotal;
+  }, interval).unref();
+}
+
+/** The desktop app's program takes the flag only as it starts. */
+function collector(): typeof gc {
+  if (globalThis.gc || process.versions.electron) return globalThis.gc;
+  setFlagsFromString("--expose-gc");
+  return runInNewContext("gc");
+}
