@@ -135,6 +135,8 @@ export async function startApp({
       });
       windows.add(context);
       context.on("weberror", (error) => pageErrors.push(`${path}: ${error.error().stack}`));
+      // A server that has just started serves its first page slowly where much else runs.
+      context.setDefaultNavigationTimeout(100_000);
       const page = await context.newPage();
       await page.goto(path);
       await answersInput(page);

@@ -89,11 +89,18 @@ test("a note follows its task without asking for the whole plan, marks it done a
 test("a note's deadline passes while nothing else changes", async () => {
   await app.actions.createTaskAction({ title: "Paint", dueDate: todayStr() });
   const { id, createdAt } = (await exchange()).tasks.at(-1);
+  let reports = 0;
   const page = await openWith(`/floating/task/${id}?${new URLSearchParams({ scope: "local", createdAt })}`, {
-    reportTaskNote: () => {},
+    reportTaskNote: () => {
+      reports += 1;
+    },
   });
+  await expect.poll(() => reports).toBeGreaterThan(0);
   await page.clock.install();
+  reports = 0;
   await page.reload();
+  // From its first report on, the page follows the time.
+  await expect.poll(() => reports).toBeGreaterThan(0);
   await page.getByText("Today").waitFor();
   await page.clock.fastForward("24:00:00");
   await page.getByText("Yesterday").waitFor();
