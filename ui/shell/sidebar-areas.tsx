@@ -11,12 +11,12 @@ import { actions } from "../actions.ts";
 import { useAction, useOptimisticList } from "./action.ts";
 import { AreasMenu, type WorkspaceField } from "./area-menus.tsx";
 import { send } from "./events.ts";
-import { AreaIconSvg, AreaPicture, Icon, ProgressRing } from "./icons.tsx";
+import { Icon, ProgressRing } from "./icons.tsx";
 import { useTranslation } from "./language.tsx";
 import type { PopoverAnchor } from "./layers.ts";
 import { isWithin, PageLink } from "./page-link.tsx";
 import { ProjectsMenu } from "./project-menus.tsx";
-import { InlineName, MoreButton } from "./row-controls.tsx";
+import { MoreButton } from "./row-controls.tsx";
 import { isPlainClick } from "./sidebar-column.tsx";
 import { useSidebarDrag } from "./sidebar-drag.ts";
 import {
@@ -27,6 +27,7 @@ import {
   sameOrder,
   selectionAfter,
 } from "./sidebar-order.ts";
+import { AREA_NAME, NameRow, NewButton, SidebarAreaMark } from "./sidebar-rows.tsx";
 import { cx, IconButton } from "./ui.tsx";
 import { isRow, type OpenMenu, type Row, RowMenu, useAreaRows } from "./use-area-rows.tsx";
 
@@ -363,53 +364,4 @@ function useClearedByPressElsewhere(active: boolean, clear: () => void) {
     window.addEventListener("pointerdown", hear);
     return () => window.removeEventListener("pointerdown", hear);
   }, [active]);
-}
-
-/** Keeps the room of the button that folds an area, so that its name stays where it was. */
-const AREA_NAME = "gap-1.5 pl-6.5";
-
-type NameRowProps = {
-  className?: string;
-  mark: ReactNode;
-  initial?: string;
-  placeholder: string;
-  onEnd: () => void;
-  onSave: (name: string) => void;
-};
-
-/** A name being written in its place. */
-function NameRow({ className, mark, initial = "", placeholder, onEnd, onSave }: NameRowProps) {
-  const save = (name: string) => {
-    onEnd();
-    onSave(name);
-  };
-  return (
-    <div className={cx("side-row", className)}>
-      {mark}
-      <InlineName {...{ initial, placeholder }} onSave={save} onCancel={onEnd} />
-    </div>
-  );
-}
-
-function NewButton({ onClick, children }: { onClick: () => void; children: ReactNode }) {
-  return (
-    <button type="button" className="side-row w-full" onClick={onClick}>
-      <Icon name="plus" />
-      {children}
-    </button>
-  );
-}
-
-/** An area's picture, its icon, or a dot of its colour. */
-function SidebarAreaMark({ area }: { area: Pick<Area, "id" | "picture" | "icon" | "color"> }) {
-  if (area.picture) return <AreaPicture area={area} size={16} />;
-  if (area.icon) return <AreaIconSvg icon={area.icon} color={area.color} size={16} />;
-  return (
-    <span
-      className="grid size-4 flex-none place-items-center rounded-mark"
-      style={{ background: `color-mix(in srgb, ${area.color} 18%, transparent)` }}
-    >
-      <span className="size-1.5 rounded-full" style={{ background: area.color }} />
-    </span>
-  );
 }
