@@ -24,8 +24,9 @@ test("a repeating task comes back once, with its details and its dates moved ali
     });
     await store.addSubtask(task.id, "Kitchen");
     await store.setSubtaskDone((await store.getTask(task.id))!.subtasks[0]!.id, true);
-    const next = await repeatTask(task.id);
-    await repeatTask(task.id);
+    // Two windows may mark it as done at the same moment.
+    const [next, another] = await Promise.all([repeatTask(task.id), repeatTask(task.id)]);
+    expect(another).toBeNull();
     return next;
   };
   const dates = { plannedDate: "2026-03-03", plannedTime: "09:00", dueDate: "2026-03-04T17:00" };

@@ -1,10 +1,14 @@
+import { inTurn } from "../device/in-turn.ts";
 import { addDaysStr, dateOnly, dayDiff, todayStr } from "../domain/dates.ts";
 import { nextRepeatDate } from "../domain/repeat.ts";
 import type { Task } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
 
 /** Makes the next occurrence of a task that is done, when it repeats. Once: the rule moves on to the new task. */
-export async function repeatTask(taskId: number): Promise<Task | null> {
+export const repeatTask = (taskId: number): Promise<Task | null> =>
+  inTurn("repeat", taskId, () => repeat(taskId));
+
+async function repeat(taskId: number): Promise<Task | null> {
   const task = await store.getTask(taskId);
   if (!task?.repeat || task.status !== "done") return null;
   const { plannedDate, dueDate } = task;

@@ -1,5 +1,6 @@
 import { issueEvent, sessionIssue } from "../agents/issues.ts";
 import { deviceConfig, updateDevice } from "../device/config.ts";
+import { inTurn } from "../device/in-turn.ts";
 import { processWide } from "../device/process-wide.ts";
 import { AGENT_LABEL } from "../domain/agents.ts";
 import { attentionOf, checkedIn } from "../domain/attention.ts";
@@ -10,7 +11,6 @@ import type { Session, SessionAsk } from "../domain/types.ts";
 import { knownAttention } from "../store/attention.ts";
 import { store } from "../store/facade.ts";
 import { describeToolUse, holdsPermission, toolName, withdrawAsk } from "./asks.ts";
-import { inTurn } from "./in-turn.ts";
 
 /** The program through which each session's agent was last heard. Some name it with every request. */
 const clients = processWide("session-clients", () => new Map<string, string>());

@@ -1,8 +1,8 @@
+import { inTurn } from "../device/in-turn.ts";
 import { matches, recordOf, recordsOf } from "../domain/json.ts";
 import type { Session, TokenCounts } from "../domain/types.ts";
 import { addTokens, NO_TOKENS, tokenTotal } from "../domain/usage.ts";
 import { store } from "../store/facade.ts";
-import { inTurn } from "./in-turn.ts";
 
 // Agents export what they use as OpenTelemetry metrics, every half a minute what came in addition.
 
