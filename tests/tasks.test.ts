@@ -45,7 +45,8 @@ test("words being written stay while their task changes elsewhere, and are saved
   await page.getByLabel("Description").click();
   await press(page, "Control+End");
   await page.keyboard.type(" and mine");
-  await change({ description: "An agent's\nMore", priority: 3 }, "Medium");
+  await change({ description: "First\nAn agent's\nMore", priority: 3 }, "Medium");
+  await page.keyboard.type(" too");
 
   await item.nth(1).click();
   await row(page, "Plan for May").waitFor();
@@ -60,7 +61,7 @@ test("words being written stay while their task changes elsewhere, and are saved
     "Budget",
     "Dates are set",
   ]);
-  expect(await page.getByLabel("Description").textContent()).toBe("An agent's and mineMore");
+  expect(await page.getByLabel("Description").textContent()).toBe("FirstAn agent's and mine tooMore");
 });
 
 test("words that couldn't be saved are still there when their task is opened again, also on a new page", async () => {

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { cut, oneLine, sameText, strings, withChanges, withListChanges } from "./text.ts";
+import { cut, oneLine, sameText, strings } from "./text.ts";
 
 test("a cut never leaves half an emoji, nor a NUL", () => {
   const cases: [text: string, max: number, kept: string][] = [
@@ -21,34 +21,4 @@ test("any value becomes one line", () => {
   expect(strings(["a", 1, null, "b"])).toEqual(["a", "b"]);
   expect(strings("a")).toEqual([]);
   expect([sameText(" It\u00a0 works ", "it Works"), sameText("It works", "Itworks")]).toEqual([true, false]);
-});
-
-test("what changed elsewhere joins the text being written, except in the same lines", () => {
-  const cases: [typed: string, from: string, stored: string, text: string][] = [
-    [
-      "Call Anna first\nSteps",
-      "Call\nSteps",
-      "Call\nSteps\n\nFound: 3",
-      "Call Anna first\nSteps\n\nFound: 3",
-    ],
-    ["Call\nSteps\nMine", "Call\nSteps", "Intro\nCall\nSteps", "Intro\nCall\nSteps\nMine"],
-    ["Mine", "", "Found: 3", "Mine\nFound: 3"],
-    ["Mine", "Old", "Other", "Mine"],
-    ["Old", "Old", "Other", "Other"],
-    ["Old\nMine", "Old", "Old\nMine", "Old\nMine"],
-    ["", "Old\nLines", "Old\nLines\nMore", "More"],
-    ["A!\nb\nC!\nd", "a\nb\nc\nd", "a\nb, done\nc\nd, done", "A!\nb, done\nC!\nd, done"],
-    ["a\nb\nc!", "a\nb\nc", "found\na\nB\nC\nd", "found\na\nB\nc!\nd"],
-  ];
-  for (const [typed, from, stored, text] of cases) expect(withChanges(typed, from, stored)).toBe(text);
-});
-
-test("a list changed on both sides has both changes", () => {
-  const from = ["home", "urgent"];
-  expect(withListChanges(["home", "urgent", "mine"], from, ["urgent", "agent"])).toEqual([
-    "urgent",
-    "mine",
-    "agent",
-  ]);
-  expect(withListChanges(["home"], from, from)).toEqual(["home"]);
 });

@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useState, useSyncExternalStore } from "react";
-import { withChanges } from "../../server/domain/text.ts";
+import { withChanges } from "../../server/domain/text-changes.ts";
 import type { ActionResult } from "../../server/domain/types.ts";
 import { hadNoAnswer } from "../actions.ts";
 import { type useAction, useOptimisticValue } from "./action.ts";

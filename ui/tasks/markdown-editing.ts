@@ -16,7 +16,7 @@ import {
 } from "@codemirror/state";
 import { EditorView, keymap, placeholder } from "@codemirror/view";
 import { tags } from "@lezer/highlight";
-import { changeBetween } from "../../server/domain/text.ts";
+import { editsBetween } from "../../server/domain/text-changes.ts";
 import { openLinks, showLiveMarks } from "./live-marks.ts";
 
 /* The editor behind `MarkdownEditor`: large, so pages load it apart. */
@@ -76,12 +76,15 @@ export function startEditor(parent: HTMLElement, { text, wording, onChange, onBl
     },
     setText(next: string) {
       const [old, text] = [view.state.doc.toString(), next.replace(/\r\n?/g, "\n")];
-      // Only what differs, so that the cursor stays at its words.
-      if (old !== text)
-        view.dispatch({
-          changes: changeBetween(old, text),
-          annotations: [fromOwner.of(true), Transaction.addToHistory.of(false)],
-        });
+      if (old === text) return;
+      const { selection } = view.state;
+      const changes = view.state.changes(editsBetween(old, text));
+      view.dispatch({
+        changes,
+        // The cursor stays at its words: after a line that comes before them, before one that follows the last.
+        selection: selection.map(changes, selection.main.to === old.length ? -1 : 1),
+        annotations: [fromOwner.of(true), Transaction.addToHistory.of(false)],
+      });
     },
     setWording(next: Wording) {
       if (next !== wording) view.dispatch({ effects: worded.reconfigure(inWords(next)) });

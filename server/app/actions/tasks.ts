@@ -2,7 +2,7 @@ import { folderProblem } from "../../device/folders.ts";
 import { MODE } from "../../device/mode.ts";
 import { dateOnly, fmtDay, isDay, isTime } from "../../domain/dates.ts";
 import { newPlaces } from "../../domain/order.ts";
-import { withChanges, withListChanges } from "../../domain/text.ts";
+import { withChanges, withListChanges } from "../../domain/text-changes.ts";
 import type { ActionResult, Task } from "../../domain/types.ts";
 import { edgeWouldLoop } from "../../plan/loops.ts";
 import { repeatTask } from "../../plan/repeats.ts";

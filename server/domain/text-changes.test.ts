@@ -1,0 +1,48 @@
+import { expect, test } from "vitest";
+import { editsBetween, withChanges, withListChanges } from "./text-changes.ts";
+
+test("what changed elsewhere joins the text being written, except in the same lines", () => {
+  const cases: [typed: string, from: string, stored: string, text: string][] = [
+    [
+      "Call Anna first\nSteps",
+      "Call\nSteps",
+      "Call\nSteps\n\nFound: 3",
+      "Call Anna first\nSteps\n\nFound: 3",
+    ],
+    ["Call\nSteps\nMine", "Call\nSteps", "Intro\nCall\nSteps", "Intro\nCall\nSteps\nMine"],
+    ["Mine", "", "Found: 3", "Mine\nFound: 3"],
+    ["Mine", "Old", "Other", "Mine"],
+    ["Old", "Old", "Other", "Other"],
+    ["Old\nMine", "Old", "Old\nMine", "Old\nMine"],
+    ["Old, mine", "Old", "First\nOld\nLast", "First\nOld, mine\nLast"],
+    ["", "Old\nLines", "Old\nLines\nMore", "More"],
+    ["A!\nb\nC!\nd", "a\nb\nc\nd", "a\nb, done\nc\nd, done", "A!\nb, done\nC!\nd, done"],
+    ["a\nb\nc!", "a\nb\nc", "found\na\nB\nC\nd", "found\na\nB\nc!\nd"],
+  ];
+  for (const [typed, from, stored, text] of cases) expect(withChanges(typed, from, stored)).toBe(text);
+});
+
+test("a list changed on both sides has both changes", () => {
+  const from = ["home", "urgent"];
+  expect(withListChanges(["home", "urgent", "mine"], from, ["urgent", "agent"])).toEqual([
+    "urgent",
+    "mine",
+    "agent",
+  ]);
+  expect(withListChanges(["home"], from, from)).toEqual(["home"]);
+});
+
+test("between two versions of a text only what differs is replaced", () => {
+  const after = (old: string, next: string) =>
+    editsBetween(old, next).reduceRight(
+      (text, { from, to, insert }) => text.slice(0, from) + insert + text.slice(to),
+      old,
+    );
+  const versions = ["", "\n", "a", "a\nb\nc", "found\na\nb!\nc\nlast", "b\n\nc\n", "c"];
+  for (const old of versions) for (const next of versions) expect(after(old, next)).toBe(next);
+  expect(editsBetween("a\nb\nc", "found\na\nb!\nc\nlast")).toEqual([
+    { from: 0, to: 0, insert: "found\n" },
+    { from: 3, to: 3, insert: "!" },
+    { from: 5, to: 5, insert: "\nlast" },
+  ]);
+});
