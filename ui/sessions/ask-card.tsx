@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { AGENT_LABEL } from "../../server/domain/agents.ts";
-import type { Agent, AppState } from "../../server/domain/types.ts";
+import type { Agent, AppState, SessionEvent } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
 import { useUnsentTexts } from "../shell/kept-text.ts";
@@ -11,17 +11,36 @@ import { AnswerBox } from "./answer-forms.tsx";
 
 type AskView = AppState["asks"][number];
 
+type CardProps = {
+  sessionId: string;
+  agent: Agent;
+  /** The event for which the session needs the user. */
+  attention: Pick<SessionEvent, "kind" | "text"> | null;
+};
+
 /**
  * What the session's agent waits for the user to answer, if it does. An answer that is being written stays when the
  * agent stops waiting: the rest of the sentence would go to the page, where letters are commands.
  */
-export function AskCard({ sessionId, agent }: { sessionId: string; agent: Agent }) {
-  const asked = useLaunchState().asks.find((ask) => ask.sessionId === sessionId);
+export function AskCard({ sessionId, agent, attention }: CardProps) {
+  const t = useTranslation();
+  const { asks, isKnown } = useLaunchState();
+  const asked = asks.find((ask) => ask.sessionId === sessionId);
   const [seen, setSeen] = useState<AskView[]>([]);
   if (asked && !seen.includes(asked)) setSeen(withAsked(seen, asked));
-  return seen.map((ask) => (
-    <Ask key={`${ask.kind} ${ask.text}`} ask={ask} agent={agent} isOpen={ask === asked} />
-  ));
+  const isAskedElsewhere =
+    isKnown &&
+    attention?.kind === "permission" &&
+    !attention.text.endsWith("in its terminal") &&
+    !seen.some(({ text }) => text === attention.text);
+  return (
+    <>
+      {isAskedElsewhere && <p className="remark">{t("Answer it in the agent's terminal.")}</p>}
+      {seen.map((ask) => (
+        <Ask key={`${ask.kind} ${ask.text}`} ask={ask} agent={agent} isOpen={ask === asked} />
+      ))}
+    </>
+  );
 }
 
 /** An agent that was interrupted puts its question again: it takes the place of the old one. */

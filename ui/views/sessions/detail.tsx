@@ -73,7 +73,7 @@ export function SessionDetail({ item, now, version, chosen, onClose, agentFor }:
           <ReportPager count={reports.length} index={index} onChange={setOlder} />
         </div>
         {note && status !== "failed" && <p className="mt-3 whitespace-pre-line wrap-break-word">“{note}”</p>}
-        <AskCard sessionId={id} agent={agent} />
+        <AskCard sessionId={id} agent={agent} attention={item.attention} />
         {work && (
           <>
             {report && (

@@ -62,9 +62,7 @@ export function OutsideSessionRow({ session, computer, attachable, now }: RowPro
       <IconButton className="attach" label={t("Attach to a task")} {...popover.trigger}>
         <Icon name="link" size={14} />
       </IconButton>
-      <span className="state truncate text-balance @max-md/view:whitespace-normal @max-md/view:leading-4 @max-xs/view:whitespace-nowrap">
-        {stateText(session, now, t)}
-      </span>
+      <span className="state">{stateText(session, now, t)}</span>
       {popover.anchor && (
         <AttachPopover
           {...{ session, computer, attachable }}

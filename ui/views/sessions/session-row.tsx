@@ -49,10 +49,7 @@ export const SessionRow = memo(function SessionRow({ item, now, version, selecte
           {images}
         </span>
       )}
-      <span
-        className="state truncate text-balance @max-md/view:whitespace-normal @max-md/view:leading-4 @max-xs/view:whitespace-nowrap"
-        title={stands}
-      >
+      <span className="state" title={stands}>
         {stands}
       </span>
     </button>
