@@ -164,25 +164,28 @@ function PlanExplained({ week, places, tasks, now, showsPlan, onShowPlan, onPres
       {plan && plan.unplaced.length > 0 && (
         <section className="card">
           <h3 className="card-head">{t("Didn't fit this week")}</h3>
-          {plan.unplaced.map(({ taskId, key, title, minutes }) => {
-            const task = tasks.find(({ id }) => id === taskId);
-            const hasBlocks = plan.blocks.some((block) => block.taskId === taskId);
-            const needs = hasBlocks
-              ? t("needs {0} h more and there's no free slot left this week.", [
-                  fmtHours(minutes, t.language),
-                ])
-              : t("needs {0} h and there's no free slot left this week.", [fmtHours(minutes, t.language)]);
-            return (
-              <button
-                key={taskId}
-                type="button"
-                className="mt-1 block w-full text-caption text-mut leading-4.5 hover:text-fg2"
-                onClick={() => task && onPress(task)}
-              >
-                {key} {title} {needs}
-              </button>
-            );
-          })}
+          {/* A long list doesn't push the rules and the button below it out of reach. */}
+          <div className="-mr-2 max-h-80 overflow-y-auto pr-2">
+            {plan.unplaced.map(({ taskId, key, title, minutes }) => {
+              const task = tasks.find(({ id }) => id === taskId);
+              const hasBlocks = plan.blocks.some((block) => block.taskId === taskId);
+              const needs = hasBlocks
+                ? t("needs {0} h more and there's no free slot left this week.", [
+                    fmtHours(minutes, t.language),
+                  ])
+                : t("needs {0} h and there's no free slot left this week.", [fmtHours(minutes, t.language)]);
+              return (
+                <button
+                  key={taskId}
+                  type="button"
+                  className="mt-1 block w-full text-caption text-mut leading-4.5 hover:text-fg2"
+                  onClick={() => task && onPress(task)}
+                >
+                  {key} {title} {needs}
+                </button>
+              );
+            })}
+          </div>
         </section>
       )}
       <h3 className="section-head">
