@@ -282,10 +282,16 @@ test("a toast stays for 3.5 seconds, a failure for 6", async () => {
 });
 
 test("a report's pictures open over the page, one after another", async () => {
+  const wide = '<svg xmlns="http://www.w3.org/2000/svg" width="4000" height="1000" />';
+  await page.route("**/api/attachments/*", (route) =>
+    route.fulfill({ contentType: "image/svg+xml", body: wide }),
+  );
   await openReport();
   await button("The running session in its task").click();
   const viewer = page.getByRole("dialog", { name: "Image viewer" });
   await viewer.getByText("1 / 3").waitFor();
+  const width = () => viewer.getByRole("img").evaluate((image) => image.getBoundingClientRect().width);
+  await expect.poll(width).toBe(page.viewportSize()!.width - 32);
   await press("ArrowLeft");
   await viewer.getByText("The start menu").waitFor();
   await press("ArrowRight", "ArrowRight");

@@ -158,7 +158,7 @@ function ImageViewer({ images, start, onClose }: ViewerProps) {
               key={image.id}
               src={attachmentUrl(image)}
               alt={caption || t("Screenshot")}
-              className={cx("block max-w-none", !spot && FITTED)}
+              className={cx("block", spot ? "max-w-none" : FITTED)}
             />
           </button>
         </div>
