@@ -169,7 +169,9 @@ function DayActivity({ activity, ctx }: { activity: EventOccurrence; ctx: TaskCo
       </span>
       {/* As wide as a task's key and tick: all titles stand under each other. */}
       <span className="when w-20.5 @max-md/view:w-auto">{`${fmtTime(start)}–${fmtTime(end)}`}</span>
-      <span className="title flex items-center @max-md/view:pl-8 max-sm:@max-md/view:pl-10">{title}</span>
+      <span className="title flex items-center @max-md/view:pl-8 max-sm:@max-md/view:pl-10">
+        <span className="truncate">{title}</span>
+      </span>
       <span className="facts pr-1.75">
         {area && (
           <span className="fact about">
