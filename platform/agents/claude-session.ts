@@ -82,7 +82,7 @@ export async function converse(args: string[]): Promise<void> {
       const body = JSON.stringify({ ...said, ...about });
       let answer = "";
       for (const hook of groups?.flatMap((group) => group.hooks) ?? []) {
-        answer += hook.type === "http" ? await post(hook, body) : runHook(hook.command, body);
+        answer += hook.type === "http" ? await post(hook, body) : await runHook(hook.command, body);
       }
       return answer;
     },

@@ -1,5 +1,6 @@
-import { spawnSync } from "node:child_process";
+import { spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
+import { once } from "node:events";
 import { appendFileSync, globSync, mkdirSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
@@ -67,10 +68,13 @@ export async function converse(args: string[]): Promise<void> {
       const body = JSON.stringify({ session_id: id, cwd: process.cwd(), hook_event_name: event, ...about });
       if (event === "Stop" && settings.notify) {
         const [program, ...words] = settings.notify;
-        spawnSync(program, [...words, JSON.stringify({ type: "agent-turn-complete", "thread-id": id })]);
+        const turn = JSON.stringify({ type: "agent-turn-complete", "thread-id": id });
+        await once(spawn(program, [...words, turn], { stdio: "ignore" }), "exit").catch(() => {});
       }
       const hooks: Settings[] = settings.hooks?.[event]?.flatMap((group: Settings) => group.hooks) ?? [];
-      return hooks.map((hook) => runHook(hook.commandWindows, body)).join("");
+      let answer = "";
+      for (const hook of hooks) answer += await runHook(hook.commandWindows, body);
+      return answer;
     },
   });
 }
