@@ -40,6 +40,15 @@ test("a repeating task comes back once, and both its keys are named", async () =
   expect(next!.subtasks.map(({ title }) => title)).toEqual(["Balcony"]);
 });
 
+test("what is added where an agent has just deleted the area or project is added without", async () => {
+  const site = await project("Site");
+  expect(await task("Kept", { areaId: "gone", projectId: "gone" })).toMatchObject({ key: "INB-1" });
+  expect(await task("Kept too", { areaId: "gone", projectId: site })).toMatchObject({ projectId: site });
+  const hours = { start: "2026-03-04T10:00", end: "2026-03-04T11:00" };
+  await actions.createEventAction({ title: "Team", areaId: "gone", ...hours });
+  expect((await store.listEvents())[0]).toMatchObject({ title: "Team", areaId: null });
+});
+
 test("what isn't a date is stored nowhere", async () => {
   const { id } = await task("Pay rent", { dueDate: "2026-03-05T10:00", plannedDate: "2026-03-04" });
   const refused: [TaskPatch, string][] = [

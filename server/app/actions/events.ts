@@ -11,6 +11,7 @@ import type { ActionResult } from "../../domain/types.ts";
 import type { EventInput } from "../../store/contract.ts";
 import { store } from "../../store/facade.ts";
 import { refreshAndAnswer, refuse } from "./guard.ts";
+import { createInPlace } from "./places.ts";
 
 type EventEdit = { title: string; areaId?: string | null; start: string; end: string; weekly: boolean };
 
@@ -26,7 +27,7 @@ function isLocalDateTime(value: unknown): value is string {
 export async function createEventAction(input: EventInput): Promise<ActionResult> {
   if (!input.title?.trim()) return refuse("Give the activity a title");
   if (![input.start, input.end].every(isLocalDateTime)) return refuse("That isn't a day and time");
-  await store.createEvent(input);
+  await createInPlace(input, store.createEvent);
   return refreshAndAnswer();
 }
 

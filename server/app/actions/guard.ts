@@ -29,4 +29,11 @@ export const refuse = (error: string): ActionResult => ({ ok: false, error });
 export const areTexts = (value: unknown): value is string[] =>
   Array.isArray(value) && value.every((item) => typeof item === "string");
 
-export const errorText = (failure: unknown) => (failure instanceof Error ? failure.message : String(failure));
+/** Whether something couldn't be stored since what it belongs to was deleted meanwhile. */
+export const isOfDeleted = (failure: unknown) =>
+  failure instanceof Error && /foreign key/i.test(failure.message);
+
+export function errorText(failure: unknown): string {
+  if (isOfDeleted(failure)) return "What this belongs to has just been deleted.";
+  return failure instanceof Error ? failure.message : String(failure);
+}

@@ -10,6 +10,7 @@ import { afterTaskDone } from "../../sessions/lifecycle.ts";
 import type { TaskInput, TaskPatch } from "../../store/contract.ts";
 import { store } from "../../store/facade.ts";
 import { errorText, refreshAndAnswer, refuse } from "./guard.ts";
+import { createInPlace } from "./places.ts";
 
 type TaskDates = Pick<TaskPatch, "dueDate" | "plannedDate" | "plannedTime">;
 
@@ -28,7 +29,7 @@ export async function createTaskAction(input: TaskInput): Promise<ActionResult> 
   if (!input.title?.trim()) return refuse("Give the task a title");
   const problem = dateProblem(input);
   if (problem) return refuse(problem);
-  const { key } = await store.createTask(input);
+  const { key } = await createInPlace(input, store.createTask);
   return refreshAndAnswer({ ok: true, key });
 }
 
