@@ -22,6 +22,8 @@ type AppOptions = {
   agents?: boolean;
   /** For the server process. */
   env?: Record<string, string>;
+  /** Hides what the server says of a failure that the test brings about. */
+  errors?: "ignore";
 };
 
 type WindowOptions = {
@@ -65,6 +67,7 @@ export async function startApp({
   device,
   agents = false,
   env,
+  errors,
   folder = newFolder(device),
 }: AppOptions = {}) {
   agentsWanted ||= agents;
@@ -72,7 +75,7 @@ export async function startApp({
   const home = join(folder, "home");
   const server = spawn(process.execPath, [join(import.meta.dirname, "../server/main.ts")], {
     cwd: folder,
-    stdio: ["pipe", "pipe", "inherit"],
+    stdio: ["pipe", "pipe", errors ?? "inherit"],
     env: {
       ...process.env,
       PORT: "0",

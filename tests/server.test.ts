@@ -44,8 +44,9 @@ test("a request reaches the guard with its host and path as they were sent", asy
 });
 
 test("a text that is too long to arrive whole is refused as such", async () => {
+  const { actions } = await startApp({ seed: "empty", errors: "ignore" });
   const task = { title: "Task", description: "x".repeat(11_000_000) };
-  await expect(app.actions.createTaskAction(task)).rejects.toThrow("too long");
+  await expect(actions.createTaskAction(task)).rejects.toThrow("too long");
 });
 
 test("the server proves that it knows the window key, which a hosted one doesn't have", async () => {
