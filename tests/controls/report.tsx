@@ -80,7 +80,7 @@ export function ReportPage() {
   return (
     <AppRouterContext value={router}>
       <main className="panel-body" style={{ width: 420, height: "100vh" }}>
-        <AskCard sessionId="s" agent="claude" attention={null} />
+        <AskCard session={{ id: "s", agent: "claude", surface: "terminal" }} attention={null} />
         <SessionReport report={REPORT} criteria={REPORT.criteria} working={working} />
         <button type="button" onClick={() => setWorking(!working)}>
           Work on

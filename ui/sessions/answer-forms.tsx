@@ -26,7 +26,7 @@ export function goOnIn(field: HTMLTextAreaElement | null) {
   field?.setSelectionRange(field.value.length, field.value.length);
 }
 
-/** For words to an agent: as high as they need. */
+/** For words to an agent: as high as they need, as long as the buttons under it stay in sight. */
 export function AnswerBox({ label, text, write, send, cancel, className, autoFocus, ...rest }: BoxProps) {
   function onKeyDown(event: KeyboardEvent) {
     const sends = isEnter(event) && (event.ctrlKey || event.metaKey);
@@ -40,7 +40,7 @@ export function AnswerBox({ label, text, write, send, cancel, className, autoFoc
     <textarea
       ref={autoFocus ? goOnIn : undefined}
       aria-label={label}
-      className={cx("field field-sizing-content block resize-none", className)}
+      className={cx("field field-sizing-content block max-h-[30dvh] resize-none", className)}
       value={text}
       onChange={(event) => write(event.target.value)}
       onKeyDown={onKeyDown}

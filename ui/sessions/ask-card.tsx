@@ -1,6 +1,6 @@
 import { useState } from "react";
 import { AGENT_LABEL } from "../../server/domain/agents.ts";
-import type { Agent, AppState, SessionEvent } from "../../server/domain/types.ts";
+import type { Agent, AppState, Session, SessionEvent } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
 import { useUnsentTexts } from "../shell/kept-text.ts";
@@ -12,9 +12,8 @@ import { AnswerBox } from "./answer-forms.tsx";
 type AskView = AppState["asks"][number];
 
 type CardProps = {
-  sessionId: string;
-  agent: Agent;
-  /** The event for which the session needs the user. */
+  session: Pick<Session, "id" | "agent" | "surface">;
+  /** The event for which it needs the user. */
   attention: Pick<SessionEvent, "kind" | "text"> | null;
 };
 
@@ -22,22 +21,23 @@ type CardProps = {
  * What the session's agent waits for the user to answer, if it does. An answer that is being written stays when the
  * agent stops waiting: the rest of the sentence would go to the page, where letters are commands.
  */
-export function AskCard({ sessionId, agent, attention }: CardProps) {
+export function AskCard({ session, attention }: CardProps) {
   const t = useTranslation();
   const { asks, isKnown } = useLaunchState();
-  const asked = asks.find((ask) => ask.sessionId === sessionId);
+  const asked = asks.find(({ sessionId }) => sessionId === session.id);
   const [seen, setSeen] = useState<AskView[]>([]);
   if (asked && !seen.includes(asked)) setSeen(withAsked(seen, asked));
-  const isAskedElsewhere =
+  const isAskedThere =
     isKnown &&
-    attention?.kind === "permission" &&
+    session.surface === "terminal" &&
+    (attention?.kind === "permission" || attention?.kind === "question") &&
     !attention.text.endsWith("in its terminal") &&
     !seen.some(({ text }) => text === attention.text);
   return (
     <>
-      {isAskedElsewhere && <p className="remark">{t("Answer it in the agent's terminal.")}</p>}
+      {isAskedThere && <p className="remark">{t("Answer it in the agent's terminal.")}</p>}
       {seen.map((ask) => (
-        <Ask key={`${ask.kind} ${ask.text}`} ask={ask} agent={agent} isOpen={ask === asked} />
+        <Ask key={`${ask.kind} ${ask.text}`} ask={ask} agent={session.agent} isOpen={ask === asked} />
       ))}
     </>
   );

@@ -34,12 +34,7 @@ export function SessionCard(parts: PartProps) {
         <StatusLine {...work} session={session} />
         {shown && pager}
       </div>
-      <AskCard
-        key={session.id}
-        sessionId={session.id}
-        agent={session.agent}
-        attention={live ? attentionOf(events) : null}
-      />
+      <AskCard key={session.id} session={session} attention={live ? attentionOf(events) : null} />
       {shown ? (
         <SessionReport key={shown.id} report={shown} criteria={otherCriteria(shown, task)} working={live} />
       ) : (

@@ -34,7 +34,7 @@ export function SessionDetail({ item, now, version, chosen, onClose, agentFor }:
   const pane = useRef<HTMLElement>(null);
   const work = useSessionWork(item.id, version);
   const [older, setOlder] = useState(0);
-  const { id, agent, status, task, href, note } = item;
+  const { agent, status, task, href, note } = item;
   // Some sessions tell a lot: what stands above the log doesn't wait for it.
   const events = useDeferredValue(work?.events ?? null, null);
   const reports = work?.reports ?? [];
@@ -73,7 +73,7 @@ export function SessionDetail({ item, now, version, chosen, onClose, agentFor }:
           <ReportPager count={reports.length} index={index} onChange={setOlder} />
         </div>
         {note && status !== "failed" && <p className="mt-3 whitespace-pre-line wrap-break-word">“{note}”</p>}
-        <AskCard sessionId={id} agent={agent} attention={item.attention} />
+        <AskCard session={item} attention={item.attention} />
         {work && (
           <>
             {report && (
