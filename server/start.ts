@@ -3,6 +3,12 @@ import { printUnlockAddress, startedByHand } from "./unlock.ts";
 
 /** Starts the server's own work. */
 export function start(): void {
-  startBackground();
-  if (startedByHand()) printUnlockAddress();
+  try {
+    startBackground();
+    if (startedByHand()) printUnlockAddress();
+  } catch (failure) {
+    // The framework would go on without ever answering a request.
+    console.error("Tavrenly couldn't start.", failure);
+    process.exit(1);
+  }
 }

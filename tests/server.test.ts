@@ -1,11 +1,11 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { existsSync, mkdtempSync, readFileSync } from "node:fs";
+import { existsSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { get } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
-import { type App, startApp } from "./app.ts";
+import { type App, newFolder, startApp } from "./app.ts";
 
 let app: App;
 beforeAll(async () => {
@@ -63,6 +63,15 @@ test("the server proves that it knows the window key, which a hosted one doesn't
   const page = await fetch(`${hosted.url}/today?task=DEV-1`, { redirect: "manual" });
   expect([page.status, page.headers.get("location")]).toEqual([307, "/login"]);
   expect(existsSync(join(hosted.folder, "data/ui-key"))).toBe(false);
+});
+
+test("a plan that can't be opened says why on every page, and its file stays", async () => {
+  const folder = newFolder();
+  const plan = join(folder, "data/ombrisk.db");
+  writeFileSync(plan, "x".repeat(5000));
+  const page = await (await startApp({ folder })).open("/settings/data");
+  await page.getByText("The file of your plan is damaged.").waitFor();
+  expect(readFileSync(plan, "utf8")).toBe("x".repeat(5000));
 });
 
 test("a server ends with the process that started it, however that one ends", async () => {

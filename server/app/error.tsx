@@ -3,12 +3,17 @@
 import { useTranslation } from "../../ui/shell/language.tsx";
 import { Button } from "../../ui/shell/ui.tsx";
 
+export type Failed = { error: Error & { digest?: string }; retry: () => void };
+
 /** Stands in for a page that failed. */
-export default function FailedPage({ retry }: { retry: () => void }) {
+export default function FailedPage({ error, retry }: Failed) {
   const t = useTranslation();
+  // The gate gives a sentence, the framework a number.
+  const why = error.digest?.includes(" ") ? error.digest : null;
   return (
     <div role="alert" className="grid h-full w-full place-content-center justify-items-center gap-3">
       <p>{t("Something went wrong")}</p>
+      {why && <p className="max-w-lg px-4 text-center break-words text-mut">{t.generated(why)}</p>}
       <Button onClick={retry}>{t("Try again")}</Button>
     </div>
   );

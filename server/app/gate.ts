@@ -3,6 +3,7 @@ import { authState } from "../cloud/connection.ts";
 import { nextStep } from "../cloud/routing.ts";
 import { deviceConfig } from "../device/config.ts";
 import { MODE } from "../device/mode.ts";
+import { errorText } from "./actions/guard.ts";
 import { stateVersion } from "./data/app-state.ts";
 
 /** The sign-in page that stands between the caller and the planner, or none. Routes answer 401 when there is one. */
@@ -17,8 +18,18 @@ export async function signInStep(): Promise<string | null> {
  * reads anything: the framework doesn't run the layout again when the user moves between its pages.
  */
 export async function plannerGate(): Promise<void> {
-  const step = await signInStep();
+  const step = await orSayWhy(signInStep);
   if (step) redirect(step);
   // Read before the plan: should that change meanwhile, the page finds out that it is old.
-  await stateVersion();
+  await orSayWhy(stateVersion);
+}
+
+/** The framework keeps a failure's message from the browser, but not its digest: the page in its place shows that. */
+async function orSayWhy<T>(read: () => Promise<T>): Promise<T> {
+  try {
+    return await read();
+  } catch (failure) {
+    const why = errorText(failure);
+    throw Object.assign(new Error(why, { cause: failure }), { digest: why });
+  }
 }

@@ -1,14 +1,14 @@
 "use client";
 
-import FailedPage from "./error.tsx";
+import FailedPage, { type Failed } from "./error.tsx";
 import "../../ui/shell/theme.css";
 
 /** Stands in for the whole document when even its layout failed. It knows neither language nor theme. */
-export default function FailedDocument({ retry }: { retry: () => void }) {
+export default function FailedDocument(failed: Failed) {
   return (
     <html lang="en" data-theme="dark">
       <body>
-        <FailedPage retry={retry} />
+        <FailedPage {...failed} />
       </body>
     </html>
   );

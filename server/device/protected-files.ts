@@ -22,7 +22,7 @@ export function readSecureJson(path: string): unknown {
   if (text === null) return null;
   const key = dataKey();
   if (!text.startsWith(PREFIX)) {
-    if (!key) return JSON.parse(text);
+    if (!key) return parsePlain(text, basename(path));
     setAside(path, "unencrypted");
     return null;
   }
@@ -34,6 +34,16 @@ export function readSecureJson(path: string): unknown {
   } catch {
     setAside(path, "unreadable");
     return null;
+  }
+}
+
+function parsePlain(text: string, name: string): unknown {
+  try {
+    return JSON.parse(text);
+  } catch (failure) {
+    throw Object.assign(failure as SyntaxError, {
+      message: `${name} is damaged. Stop Tavrenly and move this file away to begin with new settings; your plan stays.`,
+    });
   }
 }
 

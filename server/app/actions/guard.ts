@@ -1,5 +1,6 @@
 import { headers } from "next/headers.js";
 import { requirePlannerAccess, usesCloud } from "../../cloud/connection.ts";
+import { dataDir } from "../../device/data-dir.ts";
 import { MODE } from "../../device/mode.ts";
 import type { ActionResult } from "../../domain/types.ts";
 import { isUiKey, presentedKey } from "../guard/window-key.ts";
@@ -33,7 +34,19 @@ export const areTexts = (value: unknown): value is string[] =>
 export const isOfDeleted = (failure: unknown) =>
   failure instanceof Error && /foreign key/i.test(failure.message);
 
+/** What the user reads of a failure. Of the disk, the system and the database speak in words for developers. */
 export function errorText(failure: unknown): string {
+  if (!(failure instanceof Error)) return String(failure);
   if (isOfDeleted(failure)) return "What this belongs to has just been deleted.";
-  return failure instanceof Error ? failure.message : String(failure);
+  const code = "code" in failure ? String(failure.code) : "";
+  if (/^(ENOSPC|SQLITE_FULL|SQLITE_IOERR_SHMSIZE)$/.test(code)) {
+    return "The disk is full. Make room on it, then try again.";
+  }
+  if (/^SQLITE_(CORRUPT|NOTADB)/.test(code)) {
+    return `The file of your plan is damaged. To go back to a copy, stop Tavrenly, move all files that begin with ombrisk.db out of ${dataDir()} and give the copy the name ombrisk.db.`;
+  }
+  if (/^(EROFS|SQLITE_(READONLY|CANTOPEN|IOERR))/.test(code)) {
+    return `Tavrenly can't write to your plan's folder, ${dataDir()}.`;
+  }
+  return failure.message;
 }
