@@ -5,11 +5,11 @@ import { expect, test } from "vitest";
 
 test("a process that rests gives back what its work took", async () => {
   const worker = spawn(process.execPath, [join(import.meta.dirname, "memory.testing.ts")]);
-  const held: number[] = [];
+  const taken: number[] = [];
   for await (const line of createInterface(worker.stdout)) {
-    held.push(Number(line));
-    if (held.at(-1)! < 40) break;
+    taken.push(Number(line));
+    if (taken.at(-1)! < 40) break;
   }
   worker.kill();
-  expect(held[0]).toBeGreaterThan(100);
+  expect(taken[0]).toBeGreaterThan(100);
 });

@@ -1,8 +1,8 @@
 import { giveBackMemory } from "./memory.ts";
 
-// Works for a moment, then rests and tells every now and then how much memory it holds, in megabytes.
+// Works for a moment, then rests and tells every now and then how much memory is taken, in megabytes.
 giveBackMemory(500);
 let work: object[] = [];
-for (let n = 0; n < 2_000_000; n++) work.push({ n });
+for (let n = 0; n < 4_000_000; n++) work.push({ n });
 work = [];
-setInterval(() => console.log(Math.round(process.memoryUsage().heapTotal / 2 ** 20)), 250);
+setInterval(() => console.log(Math.round(process.memoryUsage().heapUsed / 2 ** 20)), 250);

@@ -4,8 +4,9 @@ import { runInNewContext } from "node:vm";
 const MUCH = 100 * 2 ** 20;
 
 /**
- * Node keeps what busy minutes took until it needs room again, which may be hours later. A server that rests gives it
- * back: `interval` is the time, in milliseconds, over which it has done next to nothing.
+ * Node keeps what busy minutes took until it next collects garbage, which may be hours later. A server that rests
+ * does so at once, and some seconds later Node gives the free memory back: `interval` is the time, in milliseconds,
+ * over which the server has done next to nothing.
  */
 export function giveBackMemory(interval = 20_000): void {
   const collect = collector();
@@ -15,9 +16,12 @@ export function giveBackMemory(interval = 20_000): void {
     const { user, system } = process.cpuUsage(before);
     before = process.cpuUsage();
     const isResting = (user + system) / 1000 < interval / 50;
-    if (!isResting || process.memoryUsage().heapTotal < kept + MUCH) return;
-    collect?.({ type: "major", flavor: "last-resort", execution: "sync" });
-    kept = process.memoryUsage().heapTotal;
+    const held = process.memoryUsage().heapTotal;
+    kept = Math.min(kept, held);
+    if (!isResting || held < kept + MUCH) return;
+    collect?.();
+    // What is in use isn't looked through again and again.
+    kept = held;
   }, interval).unref();
 }
 
