@@ -65,6 +65,7 @@ test("events read as one line, in the system's words or the agent's own", () => 
   expect(eventLine(plan, "pl")).toBe("Plan: wykonane kroki: 1 z 2");
   expect(eventLine(event("question", "Waiting for you"), "pl")).toBe("Waiting for you");
   expect(eventLine(event("waiting", "Waiting for you"), "pl")).toBe("Czeka na Ciebie");
+  expect(eventLine(event("working", "Codex is working again"), "pl")).toBe("Codex znów pracuje");
   expect(eventLine(event("started"))).toBe("started");
 });
 

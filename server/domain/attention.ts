@@ -51,7 +51,12 @@ const WRITTEN_HERE: readonly string[] = [
   "send_prompt",
   "capacity",
   "locked",
+  "error",
   "done",
+  "working",
+  "issue",
+  "changes_requested",
+  "attached",
 ];
 
 /** How long an agent may be quiet before it is taken to wait for the user. */
