@@ -48,8 +48,8 @@ test("work that came back is read and sent back by key, and a half written reply
   await press("Control+Enter");
   await pane.getByText("Claude Code is working on your changes since").waitFor();
   await expect.poll(() => heard("start_task").at(-1)).toContain("Paint it red");
-  await pane.getByRole("button", { name: /^The report from/ }).press("Enter");
-  await pane.getByText("It is blue.").waitFor();
   await press("Escape");
   expect(await row("Tidy up").evaluate((element) => element === document.activeElement)).toBe(true);
+  await pane.getByRole("button", { name: /^The report from/ }).press("Enter");
+  await pane.getByText("It is blue.").waitFor();
 });

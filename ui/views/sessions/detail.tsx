@@ -107,7 +107,10 @@ function usePaneFocus(pane: RefObject<HTMLElement | null>, chosen: boolean, onCl
     const element = pane.current!;
     // In a narrow window the pane lies over the list.
     const isOver = chosen && getComputedStyle(element).position === "fixed";
-    if (isWriting(target) || !(isOver || element.contains(document.activeElement))) return;
+    const { activeElement, body } = document;
+    // A button that did its work is gone, and the focus with it.
+    const isHere = element.contains(activeElement) || (chosen && activeElement === body);
+    if (isWriting(target) || !(isOver || isHere)) return;
     document.querySelector<HTMLElement>(".session-row[aria-current]")?.focus();
     if (isOver) onClose();
   });

@@ -61,7 +61,8 @@ export function rowStatus(item: SessionItem, now: string, t: Translator): string
 
 function liveStatus(item: SessionItem, now: string, t: Translator): string {
   const { attention, status, surface, agent, changes, startedAt } = item;
-  if (attention) return t(attentionWords(attention.kind)).toLowerCase();
+  // Polish writes "Ciebie" with a capital letter.
+  if (attention) return t(attentionWords(attention.kind)).replace(/^./u, (first) => first.toLowerCase());
   const inApp = surface === "desktop";
   if (status === "starting") {
     return inApp ? t("send the first message") : t("starting · waiting for check-in");
