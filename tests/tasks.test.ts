@@ -135,6 +135,21 @@ test("an open task stays while it leaves its page, and leaves its unsaved words 
   expect(await page.getByRole("status").count()).toBe(0);
 });
 
+test("words for a task don't go to the one that has its number after a start over", async () => {
+  const other = await startApp({ seed: "sample" });
+  const page = await other.open("/today?task=WRK-27");
+  await page.getByLabel("Description").click();
+  await page.keyboard.type("For the first plan");
+  await other.actions.resetDataAction("empty");
+  await other.actions.createTaskAction({ title: "Of the second plan", areaId: "work" });
+  await poll(page);
+  await page.getByText("This task was deleted.").waitFor();
+  expect(await page.getByLabel("What you were writing").inputValue()).toContain("For the first plan");
+  await page.goto("/area/work/todos?task=WRK-1");
+  expect(await page.getByLabel("Title").inputValue()).toBe("Of the second plan");
+  expect(await page.getByLabel("Description").textContent()).not.toContain("first plan");
+});
+
 test("what an agent changed before a window saw it joins what is saved there", async () => {
   const { id, link } = await add({
     title: "Trip",

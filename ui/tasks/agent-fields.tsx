@@ -21,6 +21,7 @@ import type { PartProps } from "./part-props.ts";
 import { surfacePhrase } from "./session-words.ts";
 import { StartSessionButton } from "./start-session.tsx";
 import { doerChoice } from "./task-choices.tsx";
+import { textsOf } from "./task-fields.ts";
 
 type AgentProps = PartProps & {
   project: Project | undefined;
@@ -179,7 +180,7 @@ function TaskFolder({ task, project, area }: FolderProps) {
   return (
     <FolderField
       variant="row"
-      name={`${task.id} folder`}
+      name={`${textsOf(task)} folder`}
       label={t("Folder for {0}", [task.key])}
       value={task.folder}
       inherited={inherited ? { folder: inherited, from } : null}

@@ -13,6 +13,7 @@ import { AddField, Remove } from "../shell/text-fields.tsx";
 import { cx, IconButton } from "../shell/ui.tsx";
 import type { PartProps } from "./part-props.ts";
 import { ReportCard, SessionCard } from "./session-card.tsx";
+import { textsOf } from "./task-fields.ts";
 import { GeneralFields } from "./task-general.tsx";
 import { FloatTaskButton, Tick } from "./task-row.tsx";
 import { Description, DoneWhen, Title } from "./task-texts.tsx";
@@ -36,14 +37,18 @@ export function TaskDetail({ task: listed, unlisted, ctx, onClose }: DetailProps
   const action = useAction();
   const work = useTaskWork(listed.id, ctx.version);
   const panel = usePanelFocus();
-  const task = (unlisted && work.task) || listed;
-  const isDeleted = unlisted && work.task === null;
+  const [first] = useState(listed);
+  const now = unlisted ? work.task : listed;
+  // After a start over, another task may have the number of this one.
+  const isDeleted = now === null || (now && now.createdAt !== first.createdAt);
+  const last = listed.createdAt === first.createdAt ? listed : first;
+  const task = isDeleted ? last : (now ?? last);
   const [left, setLeft] = useState<LeftWords | null>(null);
   useLayoutEffect(() => {
     if (!isDeleted) return;
     const isWriting = panel.current!.contains(document.activeElement);
-    setLeft({ texts: takeTexts(`${listed.id} `), isWriting });
-  }, [isDeleted, listed.id, panel]);
+    setLeft({ texts: takeTexts(`${textsOf(first)} `), isWriting });
+  }, [isDeleted, first, panel]);
   const sessionAction = useSessionAction(work);
   // By its id, so that a report that comes in takes nobody's place.
   const [opened, openReport] = useState<number | null>(null);
@@ -164,7 +169,7 @@ const Step = () => <span className="text-dim">›</span>;
 
 function Subtasks({ task, action: { run } }: PartProps) {
   const t = useTranslation();
-  const addition = useAddition(`${task.id} sub-task`, run, (title) =>
+  const addition = useAddition(`${textsOf(task)} sub-task`, run, (title) =>
     actions.addSubtaskAction(task.id, title),
   );
   const done = task.subtasks.filter((step) => step.done).length;

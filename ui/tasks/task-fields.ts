@@ -13,6 +13,9 @@ const FINISH_CHOICES = [15, 30, 45, 60, 90, 120, 150, 180, 240, 300, 360, 480];
 
 export const ESTIMATE_CHOICES = [15, 30, 45, 60, 90, 120, 180, 240];
 
+/** Begins the names of the task's typed texts. The next plan may have another task of this number. */
+export const textsOf = ({ id, createdAt }: Task) => `${id} ${createdAt}`;
+
 /** A description that starts folded. */
 export const isLong = (text: string) => text.length > 700 || text.split("\n").length > 14;
 

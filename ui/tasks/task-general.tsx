@@ -32,6 +32,7 @@ import {
   inArea,
   inProject,
   startOf,
+  textsOf,
   withLabel,
   withStart,
 } from "./task-fields.ts";
@@ -217,9 +218,9 @@ function Labels({ task, action: { run } }: Pick<PartProps, "task" | "action">) {
   const [labels, show] = useOptimisticValue(task.labels);
   const save = (next: string[]) => {
     show(next);
-    return actions.updateTaskAction(task.id, { labels: next }, { labels });
+    return actions.updateTaskAction(task.id, { labels: next }, { labels, createdAt: task.createdAt });
   };
-  const addition = useAddition(`${task.id} label`, run, (typed) => save(withLabel(labels, typed)));
+  const addition = useAddition(`${textsOf(task)} label`, run, (typed) => save(withLabel(labels, typed)));
   return (
     <div className="value h-auto min-h-control flex-wrap gap-y-1 py-1">
       {labels.map((label) => (

@@ -12,14 +12,15 @@ import { AddField, GrowingText, Remove } from "../shell/text-fields.tsx";
 import { cx } from "../shell/ui.tsx";
 import { MarkdownEditor } from "./markdown-editor.tsx";
 import type { PartProps } from "./part-props.ts";
-import { answerTo, followItems, isLong, withItem } from "./task-fields.ts";
+import { answerTo, followItems, isLong, textsOf, withItem } from "./task-fields.ts";
 
 /* The texts of a task: they are edited in place and saved when the user leaves them. */
 
 export function Title({ task, action: { run } }: PartProps) {
   const t = useTranslation();
-  const draft = useDraft(`${task.id} title`, task.title, run, (title) =>
-    title.trim() ? actions.updateTaskAction(task.id, { title }) : undefined,
+  const { createdAt } = task;
+  const draft = useDraft(`${textsOf(task)} title`, task.title, run, (title) =>
+    title.trim() ? actions.updateTaskAction(task.id, { title }, { createdAt }) : undefined,
   );
   return <GrowingText {...draft} label={t("Title")} className="panel-title" />;
 }
@@ -28,10 +29,11 @@ export function Description({ task, action: { run } }: PartProps) {
   const t = useTranslation();
   const [expanded, setExpanded] = useState(false);
   const { text, write, leave } = useDraft(
-    `${task.id} description`,
+    `${textsOf(task)} description`,
     task.description,
     run,
-    (description, from) => actions.updateTaskAction(task.id, { description }, { description: from }),
+    (description, from) =>
+      actions.updateTaskAction(task.id, { description }, { description: from, createdAt: task.createdAt }),
   );
   const long = isLong(text);
   const folded = long && !expanded;
@@ -82,9 +84,9 @@ export function DoneWhen({ task, report, action: { run } }: PartProps) {
     const doneWhen = cleanDoneWhen(change(from));
     latest.current = doneWhen;
     show(doneWhen);
-    return actions.updateTaskAction(task.id, { doneWhen }, { doneWhen: from });
+    return actions.updateTaskAction(task.id, { doneWhen }, { doneWhen: from, createdAt: task.createdAt });
   };
-  const addition = useAddition(`${task.id} done when`, run, (typed) =>
+  const addition = useAddition(`${textsOf(task)} done when`, run, (typed) =>
     save((before) => [...before, typed.trim()]),
   );
   const met = items.filter((item) => answerTo(item, criteria)?.verdict === "met").length;
@@ -100,7 +102,7 @@ export function DoneWhen({ task, report, action: { run } }: PartProps) {
         {followed.map(({ id, text }) => (
           <DoneWhenItem
             key={id}
-            field={`${task.id} done when ${text}`}
+            field={`${textsOf(task)} done when ${text}`}
             item={text}
             answer={criteria && (answerTo(text, criteria) ?? "none")}
             run={run}

@@ -49,6 +49,14 @@ test("what is added where an agent has just deleted the area or project is added
   expect((await store.listEvents())[0]).toMatchObject({ title: "Team", areaId: null });
 });
 
+test("a text for a task of the plan before isn't saved in the one that has its number now", async () => {
+  const { id, createdAt } = await task("New");
+  const began = { createdAt: "2020-01-01T08:00:00" };
+  expect(await actions.updateTaskAction(id, { title: "Old" }, began)).toMatchObject({ ok: false });
+  expect(await actions.updateTaskAction(id, { title: "Newer" }, { createdAt })).toMatchObject({ ok: true });
+  expect(await store.listTasks()).toMatchObject([{ title: "Newer" }]);
+});
+
 test("what isn't a date is stored nowhere", async () => {
   const { id } = await task("Pay rent", { dueDate: "2026-03-05T10:00", plannedDate: "2026-03-04" });
   const refused: [TaskPatch, string][] = [

@@ -33,7 +33,7 @@ export async function createTaskAction(input: TaskInput): Promise<ActionResult> 
   return refreshAndAnswer({ ok: true, key });
 }
 
-type Began = Partial<Pick<Task, "description" | "labels" | "doneWhen">>;
+type Began = Partial<Pick<Task, "createdAt" | "description" | "labels" | "doneWhen">>;
 
 /** The patch with what an agent or another window changed since the user began. */
 function joined(patch: TaskPatch, began: Began, now: Task): TaskPatch {
@@ -52,14 +52,18 @@ function joined(patch: TaskPatch, began: Began, now: Task): TaskPatch {
   };
 }
 
-/** `began` has the values that the user saw when they began to change them. */
+/**
+ * `began` has the values that the user saw when they began to change them. After a start over, another task may have
+ * the number of theirs: its moment of creation tells them apart.
+ */
 export async function updateTaskAction(
   taskId: number,
   given: TaskPatch,
   began?: Began,
 ): Promise<ActionResult> {
   const before = await store.getTask(taskId);
-  if (!before) return refuse("Task not found");
+  const isOther = before && began?.createdAt && began.createdAt !== before.createdAt;
+  if (!before || isOther) return refuse("Task not found");
   const patch = began ? joined(given, began, before) : given;
   if (patch.folder !== undefined && MODE !== "desktop") {
     return refuse("Folders are set in the Tavrenly desktop app.");
