@@ -6,7 +6,7 @@ import { useAction } from "../shell/action.ts";
 import { useUnsentTexts } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { pollLaunchState, useClock, useLaunchState } from "../shell/launch-state.ts";
-import { Button, Dot } from "../shell/ui.tsx";
+import { Button, cx, Dot } from "../shell/ui.tsx";
 import { AnswerBox } from "./answer-forms.tsx";
 
 type AskView = AppState["asks"][number];
@@ -86,9 +86,12 @@ function Ask({ ask, agent, isOpen }: { ask: AskView; agent: Agent; isOpen: boole
   }
 
   return (
-    <section className="card asks" aria-label={isQuestion ? t("{0} asks you", [name]) : undefined}>
+    <section
+      className={cx("card", waits && "asks")}
+      aria-label={isQuestion ? t("{0} asks you", [name]) : undefined}
+    >
       <p className="card-head">
-        <Dot color="var(--accent)" size={6} />
+        <Dot color={waits ? "var(--accent)" : "var(--faint)"} size={6} />
         <span className="min-w-0 wrap-break-word">
           {isQuestion ? t("{0} asks you", [name]) : t("{0} wants to use {1}", [name, ask.tool ?? ""])}
         </span>
