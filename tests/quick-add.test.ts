@@ -101,6 +101,18 @@ test("what couldn't be created comes back with everything typed", async () => {
   expect(await line.inputValue()).toBe("Sign the lease tomorrow");
 });
 
+test("tomorrow is the day that was meant when it was typed, also after midnight", async () => {
+  const page = await app.open("/today");
+  await page.clock.install({ time: new Date("2030-03-14T23:58:00") });
+  await open(page, "ombrisk:new", {});
+  await page.keyboard.type("Call Anna tomorrow");
+  await page.getByText("due Fri 15 Mar").waitFor();
+  await page.clock.setSystemTime(new Date("2030-03-15T00:02:00"));
+  await page.getByRole("button", { name: "No priority" }).click();
+  await page.getByRole("menuitem", { name: "High" }).click();
+  await page.getByText("due Fri 15 Mar, high priority").waitFor();
+});
+
 test("an activity keeps its hour when its day changes, and is saved once however often Enter is pressed", async () => {
   const gym = { title: "Gym", areaId: null, start: "2030-03-14T07:00", end: "2030-03-14T08:15" };
   await app.actions.createEventAction({ ...gym, recurrence: "weekly" });

@@ -44,10 +44,10 @@ export function QuickAddDialog(props: QuickAddDialogProps) {
   const t = useTranslation();
   const parser = useParser();
   const line = useRef<HTMLInputElement>(null);
-  const { line: typed, choices } = draft;
+  const { line: typed, typedAt, choices } = draft;
   const read = useMemo(
-    () => (parser ? readLine(parser, typed, choices, projects) : unread(typed)),
-    [parser, typed, choices, projects],
+    () => (parser ? readLine(parser, { line: typed, typedAt, choices }, projects) : unread(typed)),
+    [parser, typed, typedAt, choices, projects],
   );
   const values = valuesOf(draft, read, projects);
   const label = mode === "task" ? t("New task") : t("New activity");
@@ -60,7 +60,7 @@ export function QuickAddDialog(props: QuickAddDialogProps) {
   function create() {
     if (!values.title) return toast(t("Give it a title first"), "error");
     props.onCreate(async () =>
-      parser ? values : valuesOf(draft, readLine(await loadParser(), typed, choices, projects), projects),
+      parser ? values : valuesOf(draft, readLine(await loadParser(), draft, projects), projects),
     );
     line.current?.focus();
   }
@@ -108,7 +108,7 @@ export function QuickAddDialog(props: QuickAddDialogProps) {
             ? t("Send invoice to Acme friday 10:00 !high #finance")
             : t("Tennis with Emma thursday 18:00 for 2h every week")
         }
-        onChange={(event) => change({ line: event.target.value })}
+        onChange={(event) => change({ line: event.target.value, typedAt: Date.now() })}
       />
       {mode === "task" ? (
         <>
@@ -164,10 +164,12 @@ export function QuickAddDialog(props: QuickAddDialogProps) {
   );
 }
 
-const readLine = (parser: Parser, line: string, choices: Choices, projects: readonly Project[]) =>
+type Line = Pick<Draft, "line" | "typedAt" | "choices">;
+
+const readLine = (parser: Parser, { line, typedAt, choices }: Line, projects: readonly Project[]) =>
   parser.parseQuickAdd(
     line,
-    new Date(),
+    typedAt ? new Date(typedAt) : undefined,
     (word) => projectNamed(word, projects) !== undefined,
     takenBack(choices),
   );

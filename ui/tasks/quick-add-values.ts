@@ -40,6 +40,8 @@ export type Choices = {
 export type Draft = {
   mode: "task" | "activity";
   line: string;
+  /** When the line last changed: "tomorrow" stays the day after, also past midnight. */
+  typedAt?: number;
   description: string;
   /** Null while its field is hidden. */
   doneWhen: string | null;
