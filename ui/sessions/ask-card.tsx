@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useEffect, useState } from "react";
 import { AGENT_LABEL } from "../../server/domain/agents.ts";
 import type { Agent, AppState, Session, SessionEvent } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
@@ -22,25 +22,43 @@ type CardProps = {
  * agent stops waiting: the rest of the sentence would go to the page, where letters are commands.
  */
 export function AskCard({ session, attention }: CardProps) {
-  const t = useTranslation();
-  const { asks, isKnown } = useLaunchState();
-  const asked = asks.find(({ sessionId }) => sessionId === session.id);
+  const asked = useLaunchState().asks.find(({ sessionId }) => sessionId === session.id);
   const [seen, setSeen] = useState<AskView[]>([]);
+  // Until the agent takes the answer, its session still counts as asking.
+  const [answered, setAnswered] = useState("");
   if (asked && !seen.includes(asked)) setSeen(withAsked(seen, asked));
   const isAskedThere =
-    isKnown &&
     session.surface === "terminal" &&
     (attention?.kind === "permission" || attention?.kind === "question") &&
     !attention.text.endsWith("in its terminal") &&
-    !seen.some(({ text }) => text === attention.text);
+    !asked &&
+    attention.text !== answered;
   return (
     <>
-      {isAskedThere && <p className="remark">{t("Answer it in the agent's terminal.")}</p>}
+      {isAskedThere && <AskedThere />}
       {seen.map((ask) => (
-        <Ask key={`${ask.kind} ${ask.text}`} ask={ask} agent={session.agent} isOpen={ask === asked} />
+        <Ask
+          key={`${ask.kind} ${ask.text}`}
+          ask={ask}
+          agent={session.agent}
+          isOpen={ask === asked}
+          onAnswered={() => setAnswered(ask.text)}
+        />
       ))}
     </>
   );
+}
+
+/** The page may have heard of a question that this window is yet to be told. */
+function AskedThere() {
+  const t = useTranslation();
+  const [isSure, setSure] = useState(false);
+  useEffect(() => {
+    pollLaunchState();
+    const timer = setTimeout(() => setSure(true), 1000);
+    return () => clearTimeout(timer);
+  }, []);
+  return isSure && <p className="remark">{t("Answer it in the agent's terminal.")}</p>;
 }
 
 /** An agent that was interrupted puts its question again: it takes the place of the old one. */
@@ -50,7 +68,9 @@ function withAsked(seen: AskView[], asked: AskView): AskView[] {
   return [...seen.filter(({ kind }) => kind === "question"), asked];
 }
 
-function Ask({ ask, agent, isOpen }: { ask: AskView; agent: Agent; isOpen: boolean }) {
+type AskProps = { ask: AskView; agent: Agent; isOpen: boolean; onAnswered: () => void };
+
+function Ask({ ask, agent, isOpen, onAnswered }: AskProps) {
   const t = useTranslation();
   const now = useClock(5000);
   const { run, pending } = useAction();
@@ -70,6 +90,7 @@ function Ask({ ask, agent, isOpen }: { ask: AskView; agent: Agent; isOpen: boole
       const result = await actions.answerAskAction(id, given);
       if (result.ok) {
         setSettled(id);
+        onAnswered();
         write(0, "");
         pollLaunchState();
       }
@@ -80,7 +101,10 @@ function Ask({ ask, agent, isOpen }: { ask: AskView; agent: Agent; isOpen: boole
   function leaveToTerminal() {
     run(async () => {
       const result = await actions.withdrawAskAction(id);
-      if (result.ok) setSettled(id);
+      if (result.ok) {
+        setSettled(id);
+        pollLaunchState();
+      }
       return result;
     });
   }

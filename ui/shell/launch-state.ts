@@ -12,14 +12,12 @@ export type LaunchState = {
   codeFreshUntil: number | null;
   computers: Device[];
   asks: AppState["asks"];
-  /** Whether the server has told of all this yet. */
-  isKnown: boolean;
 };
 
 const OPTIMISTIC_FOR = 60_000;
 const SHOWN_AFTER = 600_000;
 
-const EMPTY: LaunchState = { requests: [], codeFreshUntil: null, computers: [], asks: [], isKnown: false };
+const EMPTY: LaunchState = { requests: [], codeFreshUntil: null, computers: [], asks: [] };
 
 let state = EMPTY;
 let listed: LaunchRequestView[] = [];
@@ -44,7 +42,6 @@ export function publishLaunchState(answer: Partial<AppState> | null): void {
     requests: merged(),
     codeFreshUntil: typeof answer?.codeFreshUntil === "number" ? answer.codeFreshUntil : null,
     asks: Array.isArray(answer?.asks) ? answer.asks : [],
-    isKnown: true,
   });
 }
 
