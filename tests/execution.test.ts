@@ -71,13 +71,16 @@ test("a new task says which tools and which model its agent needs, by keyboard a
 
 test("what an agent asks for shows on an open page, and a double click allows it once", async () => {
   const page = await app.open("/inbox");
-  const { key } = await app.actions.createTaskAction({ title: "Tidy up" });
+  const { key } = await app.actions.createTaskAction({ title: `Tidy up ${"very".repeat(30)}` });
   const agent = await app.connectAgent();
   await agent.callTool({ name: "start_session", arguments: { task: key } });
   const card = page.getByRole("region", { name: "Sessions waiting for you" });
   await card.getByText("Tidy up").waitFor();
   const calls = callsOf(page, "approveLaunchAction");
-  await card.getByRole("button", { name: "Allow" }).dblclick();
+  const allow = card.getByRole("button", { name: "Allow" });
+  // A long word doesn't push it out of the window.
+  expect((await allow.boundingBox())!.x).toBeLessThan(page.viewportSize()!.width);
+  await allow.dblclick();
   await page.getByText(`Started ${key} in a new terminal`).waitFor();
   await card.waitFor({ state: "detached" });
   expect(calls()).toBe(1);

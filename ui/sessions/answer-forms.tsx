@@ -150,7 +150,7 @@ type PartsProps = Pick<FormProps, "agent" | "onCancel"> & {
 function Form({ agent, note, ready, send, onCancel, children }: PartsProps) {
   const t = useTranslation();
   return (
-    <div className="grid gap-3">
+    <div className="grid grid-cols-1 gap-3">
       {children}
       <p className="hint whitespace-normal">{note}</p>
       <div className="flex flex-wrap justify-end gap-2">

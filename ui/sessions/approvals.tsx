@@ -55,7 +55,8 @@ function Card({ item, now, onRefuse, onAllow }: CardProps) {
   const { kind, key, title, agent, folder, modelSettings, missing, changes } = item;
   const place = <span className="break-all font-mono text-code">{folder}</span>;
   return (
-    <article className="card asks pointer-events-auto mt-0 grid gap-2 bg-raised text-control text-fg2 shadow-menu">
+    // An agent's long word mustn't push the buttons out of the window.
+    <article className="card asks pointer-events-auto mt-0 grid gap-2 bg-raised text-control text-fg2 wrap-anywhere shadow-menu">
       <h2 className="card-head">
         <Dot color="var(--accent)" size={6} />
         {titleOf(item, t)}
@@ -72,7 +73,7 @@ function Card({ item, now, onRefuse, onAllow }: CardProps) {
         </>
       ) : (
         <div>
-          <p className="wrap-break-word">
+          <p>
             <span className="key">{key}</span> {title}
           </p>
           <p>
