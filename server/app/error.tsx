@@ -13,7 +13,7 @@ export default function FailedPage({ error, retry }: Failed) {
   return (
     <div role="alert" className="grid h-full w-full place-content-center justify-items-center gap-3">
       <p>{t("Something went wrong")}</p>
-      {why && <p className="max-w-lg px-4 text-center break-words text-mut">{t.generated(why)}</p>}
+      {why && <p className="max-w-130 px-4 text-center break-words text-mut">{t.generated(why)}</p>}
       <Button onClick={retry}>{t("Try again")}</Button>
     </div>
   );

@@ -1,8 +1,7 @@
 import { createHash, createHmac, randomBytes, timingSafeEqual } from "node:crypto";
-import { mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { dataDir } from "../../device/data-dir.ts";
-import { readIfThere } from "../../device/protected-files.ts";
+import { readIfThere, writeWhole } from "../../device/protected-files.ts";
 
 /** The cookie of the planner's own window and the header of the desktop process: both carry the window key. */
 export const UI_COOKIE = "tn_ui";
@@ -32,10 +31,7 @@ function keyInFile(): string | null {
 
 function newKeyFile(): string {
   const key = randomBytes(32).toString("base64url");
-  mkdirSync(dataDir(), { recursive: true, mode: 0o700 });
-  // The mode counts only for a file that is made anew.
-  rmSync(keyFile(), { force: true });
-  writeFileSync(keyFile(), key, { mode: 0o600 });
+  writeWhole(keyFile(), key);
   return key;
 }
 
