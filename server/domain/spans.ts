@@ -151,19 +151,21 @@ export function projectSums(
   spans: Spans,
   others: Iterable<readonly [string, ProjectSum]> = [],
 ): Map<string, ProjectSum> {
-  const sums = new Map(others);
+  const sums = new Map(Array.from(others, ([id, sum]) => [id, { ...sum }]));
   for (const { id, projectId, status, plannedDate, dueDate } of tasks) {
     if (!projectId || status === "canceled") continue;
     const { s, e } = spans[id]!;
-    const sum = sums.get(projectId) ?? { s, e, done: 0, total: 0, started: false, dated: false };
-    sums.set(projectId, {
-      s: Math.min(sum.s, s),
-      e: Math.max(sum.e, e),
-      done: sum.done + (status === "done" ? 1 : 0),
-      total: sum.total + 1,
-      started: sum.started || (status !== "todo" && status !== "backlog"),
-      dated: sum.dated || plannedDate !== null || dueDate !== null || runs.has(id),
-    });
+    let sum = sums.get(projectId);
+    if (!sum) {
+      sum = { s, e, done: 0, total: 0, started: false, dated: false };
+      sums.set(projectId, sum);
+    }
+    sum.s = Math.min(sum.s, s);
+    sum.e = Math.max(sum.e, e);
+    sum.total++;
+    if (status === "done") sum.done++;
+    sum.started ||= status !== "todo" && status !== "backlog";
+    sum.dated ||= plannedDate !== null || dueDate !== null || runs.has(id);
   }
   return sums;
 }

@@ -29,8 +29,7 @@ export function loadsByDay(
   const today = toDateStr(now);
   for (const { status, completedAt, agent, estimateMin } of tasks) {
     if (status !== "done" || !completedAt || (agent && agent !== "human")) continue;
-    const day = dateOnly(completedAt);
-    if (day >= from && day < today) add(day, "done", estimateMin);
+    if (completedAt >= from && completedAt < today) add(dateOnly(completedAt), "done", estimateMin);
   }
   return loads;
 }

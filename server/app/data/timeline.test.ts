@@ -20,12 +20,9 @@ test("long done tasks come as their project's sums and as the ends that others w
     taskOf(2, { ...done, projectId: "site" }),
     taskOf(3, { projectId: "site", plannedDate: "2026-03-04" }),
   ];
-  const sent = timelineTasks(tasks, [], [{ id: 1, fromTaskId: 1, toTaskId: 3 }], {
-    from: "2026-03-02",
-    now: "2026-03-04T10:00:00",
-    key: "WRK-2",
-  });
-  expect([sent.tasks, sent.named]).toEqual([[tasks[2]], tasks[1]]);
+  const edges = [{ id: 1, fromTaskId: 1, toTaskId: 3 }];
+  const sent = timelineTasks(tasks, [], edges, "2026-03-02", "2026-03-04T10:00:00");
+  expect(sent.tasks).toEqual([tasks[2]]);
   expect(sent.others).toEqual({
     sums: [["site", { s: -56, e: -55, done: 2, total: 2, started: true, dated: true }]],
     ends: { 1: -55 },

@@ -13,22 +13,28 @@ import type { DayLoads } from "../../domain/timeline.ts";
 import type { Session, Task, TaskEdge } from "../../domain/types.ts";
 import type { TaskContext } from "./task-context.ts";
 
-/** What the timeline draws. Its areas and projects are those of `ctx`. */
-export type TimelineData = Omit<TimelineTasks, "tasks"> & {
-  /** Those with a row. */
-  tasks: DrawnTask[];
+/** What stands before any row does. */
+export type TimelineFrame = {
   /** The Monday on which the axis begins. */
   from: string;
   /** The day that the address names. */
   focus: string | null;
   now: string;
   zoom: Zoom;
+  /** The task that the address names. */
+  named: Task | null;
+  ctx: TaskContext;
+};
+
+/** What the timeline draws, of the areas and projects in its frame's `ctx`. */
+export type TimelineData = Omit<TimelineTasks, "tasks"> & {
+  /** Those with a row. */
+  tasks: DrawnTask[];
   edges: TaskEdge[];
   /** Of the tasks with a row, in their order. */
   states: TaskState[];
   loads: DayLoads;
   dayMinutes: number;
-  ctx: TaskContext;
 };
 
 type TimelineTasks = {
@@ -36,8 +42,6 @@ type TimelineTasks = {
   tasks: Task[];
   /** Their sessions, the oldest first. */
   sessions: Run[];
-  /** The task that the address names. */
-  named: Task | null;
   /** What the other tasks add to their projects, and where those end that others wait for. */
   others: { sums: [string, ProjectSum][]; ends: Ends };
 };
@@ -53,7 +57,8 @@ export function timelineTasks(
   tasks: readonly Task[],
   newestFirst: readonly Session[],
   edges: readonly TaskEdge[],
-  { from, now, key }: { from: string; now: string; key: string | null },
+  from: string,
+  now: string,
 ): TimelineTasks {
   const runs = Map.groupBy(newestFirst.toReversed(), ({ taskId }) => taskId);
   const spans = taskSpans(tasks, runs, edges, from);
@@ -67,7 +72,6 @@ export function timelineTasks(
   return {
     tasks: shown,
     sessions: shown.flatMap(({ id }) => runs.get(id) ?? []).map(runOf),
-    named: (key && tasks.find((task) => task.key === key)) || null,
     others: {
       sums: [...projectSums(other, runs, spans)],
       ends: Object.fromEntries(other.filter(({ id }) => awaited.has(id)).map(({ id }) => [id, spans[id]!.e])),

@@ -1,14 +1,14 @@
 "use client";
 
 import { type CSSProperties, useCallback, useMemo, useRef, useState, useSyncExternalStore } from "react";
-import type { TimelineData } from "../../../server/app/data/timeline.ts";
+import type { TimelineData, TimelineFrame } from "../../../server/app/data/timeline.ts";
 import { type DrawnTask, projectSums, type Span, taskSpans } from "../../../server/domain/spans.ts";
 import type { TaskEdge } from "../../../server/domain/types.ts";
 import { actions } from "../../actions.ts";
 import { useAction, useOptimisticList } from "../../shell/action.ts";
 import { useTranslation } from "../../shell/language.tsx";
 import { useIsNarrow } from "../../shell/narrow.ts";
-import { type Packed, usePacked } from "../../shell/packed.ts";
+import { type Packed, pack, usePacked } from "../../shell/packed.ts";
 import { lookUpWork } from "../../tasks/task-work.ts";
 import { useSelectedTask } from "../selected-task.tsx";
 import { useTaskEdits } from "../task-edits.ts";
@@ -28,22 +28,38 @@ import { type AreaRow, type Folding, type ProjectRow, type TaskRow, timelineRows
 import { useAxis } from "./use-axis.ts";
 import { startPan, useBarDrag, useLinkDrag } from "./use-drags.ts";
 
-type TimelineProps = { data: Packed<TimelineData>; initialKey: string | null };
+type TimelineProps = {
+  frame: Packed<TimelineFrame>;
+  data: Packed<TimelineData>;
+  initialKey: string | null;
+};
+
+const NO_ROWS = pack<TimelineData>({
+  tasks: [],
+  sessions: [],
+  others: { sums: [], ends: {} },
+  edges: [],
+  states: [],
+  loads: {},
+  dayMinutes: 0,
+});
 
 /** So far beyond the view rows are drawn, in pixels. */
 const MARGIN = 200;
 
 /** Everything there is on one axis of days. Bars are dragged to other days, and lines drawn from one to the next. */
-export function Timeline({ data, initialKey }: TimelineProps) {
+export function Timeline({ frame, data, initialKey }: TimelineProps) {
   const t = useTranslation();
-  const page = usePacked(data);
-  const { from, others, named, loads, dayMinutes, ctx } = page;
-  const states = useMemo(() => new Map(page.tasks.map(({ id }, place) => [id, page.states[place]!])), [page]);
   const isNarrow = useIsNarrow();
-  // The server doesn't know how wide the window is, so it draws no rows.
+  // The server doesn't know how wide the window is, so it draws no rows and needn't read them.
   const isDrawn = isNarrow !== null;
+  const { named, ctx, ...opened } = usePacked(frame);
+  const { from } = opened;
+  const page = usePacked(isDrawn ? data : NO_ROWS);
+  const { others, loads, dayMinutes } = page;
+  const states = useMemo(() => new Map(page.tasks.map(({ id }, place) => [id, page.states[place]!])), [page]);
   // After a refresh the page's time may be ahead of the clock, which ticks once a minute.
-  const [, now] = [page.now, useNow(page.now)].sort() as [string, string];
+  const [, now] = [opened.now, useNow(opened.now)].sort() as [string, string];
 
   const { tasks, save } = useTaskEdits(page.tasks);
   const { run } = useAction();
@@ -62,7 +78,7 @@ export function Timeline({ data, initialKey }: TimelineProps) {
   // The open task may leave the view as little room as a narrow screen does.
   const isTight = isNarrow || boxW < 576;
   const namesW = isTight ? 148 : 260;
-  const axis = useAxis({ ...page, now, box, boxW, namesW, isDrawn });
+  const axis = useAxis({ ...opened, now, box, boxW, namesW, isDrawn });
   const { scale, scrollLeft, viewW, momentAt } = axis;
   const [first, end] = drawnDays(scrollLeft, viewW, scale);
 

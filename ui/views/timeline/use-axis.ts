@@ -10,7 +10,7 @@ import {
   useState,
   useTransition,
 } from "react";
-import type { TimelineData } from "../../../server/app/data/timeline.ts";
+import type { TimelineFrame } from "../../../server/app/data/timeline.ts";
 import { dayDiff } from "../../../server/domain/dates.ts";
 import { DAYS, type ZOOMS, type Zoom } from "../../../server/domain/day-axis.ts";
 import { showAddress } from "../../shell/refresh.ts";
@@ -25,7 +25,7 @@ import {
   todayPlace,
 } from "./scale.ts";
 
-type AxisOptions = Pick<TimelineData, "from" | "focus" | "now"> & {
+type AxisOptions = Pick<TimelineFrame, "from" | "focus" | "now"> & {
   zoom: Zoom;
   /** What scrolls, and its inner width. */
   box: RefObject<HTMLElement | null>;

@@ -9,7 +9,7 @@ import { dayLoads, taskStates } from "../../../plan/planning.ts";
 import { store } from "../../../store/facade.ts";
 import { dayOf, type Query, textOf } from "../../data/planning-pages.ts";
 import { taskContext } from "../../data/task-context.ts";
-import { type TimelineData, timelineTasks, zoomOf } from "../../data/timeline.ts";
+import { type TimelineData, type TimelineFrame, timelineTasks, zoomOf } from "../../data/timeline.ts";
 import { plannerGate } from "../../gate.ts";
 import { getTranslation } from "../../translation.ts";
 
@@ -30,27 +30,31 @@ export default async function TimelinePage({ searchParams }: Props) {
     store.getSettings(),
   ]);
   const latest = latestSessions(sessions);
-  const shown = timelineTasks(tasks, sessions, edges, { from, now: toStamp(now), key });
+  const named = tasks.find((task) => task.key === key) ?? null;
+  const shown = timelineTasks(tasks, sessions, edges, from, toStamp(now));
   const [states, loads, ctx] = await Promise.all([
     taskStates(shown.tasks, tasks, latest, edges, now, await getTranslation()),
     dayLoads(tasks, Object.values(latest), from, DAYS, now),
-    taskContext(shown.named ? [...shown.tasks, shown.named] : shown.tasks),
+    taskContext(named ? [...shown.tasks, named] : shown.tasks),
   ]);
   return (
     <Timeline
       initialKey={key}
-      data={pack<TimelineData>({
-        ...shown,
-        tasks: shown.tasks.map(drawnOf),
+      frame={pack<TimelineFrame>({
         from,
         focus,
         now: toStamp(now),
         zoom: zoomOf(textOf(query.zoom), textOf(query.dw)),
+        named,
+        ctx,
+      })}
+      data={pack<TimelineData>({
+        ...shown,
+        tasks: shown.tasks.map(drawnOf),
         edges,
         states: shown.tasks.map(({ id }) => states[id]!),
         loads,
         dayMinutes: workdayMinutes(settings),
-        ctx,
       })}
     />
   );
