@@ -59,9 +59,10 @@ test("a session's diff has all that changed since its first start, with new file
   write("new/empty", "");
   write("new/binary", Buffer.from([1, 0]));
   write("ignored", "ignored");
-  writeFileSync(join(data, "secret"), "secret");
+  writeFileSync(join(data, "outside"), "secret");
   // Windows lets only administrators link a file.
-  if (process.platform !== "win32") symlinkSync(join(data, "secret"), join(folder, "new/link"));
+  const linked = process.platform === "win32" ? [] : ["new/link"];
+  for (const link of linked) symlinkSync(join(data, "outside"), join(folder, link));
 
   const diff = await takeDiff(ID);
   expect(diff).toEqual({
@@ -76,11 +77,12 @@ test("a session's diff has all that changed since its first start, with new file
       { path: "src/picture", status: "modified", added: null, removed: null },
       { path: "new/binary", status: "untracked", added: null, removed: 0 },
       { path: "new/empty", status: "untracked", added: 0, removed: 0 },
+      ...linked.map((path) => ({ path, status: "untracked", added: 1, removed: 0 })),
       { path: "new/long", status: "untracked", added: null, removed: 0 },
       { path: "touched", status: "untracked", added: 2, removed: 0 },
     ],
     moreFiles: 0,
-    added: 4,
+    added: 4 + linked.length,
     removed: 10,
     dirtyAtStart: true,
     patchId: expect.stringMatching(/^[0-9a-f]{16}$/),
@@ -94,6 +96,12 @@ test("a session's diff has all that changed since its first start, with new file
   expect(patch.slice(patch.indexOf("diff --git a/new/"))).toBe(
     `${unknown("new/binary")}Binary file\n` +
       `${unknown("new/empty")}(empty)\n` +
+      linked
+        .map(
+          (path) =>
+            `${unknown(path)}(symbolic link)\n--- /dev/null\n+++ b/${path}\n@@ -0,0 +1,1 @@\n+${join(data, "outside")}\n\\ No newline at end of file\n`,
+        )
+        .join("") +
       `${unknown("new/long")}(300 KB, not shown)\n` +
       `${unknown("touched")}--- /dev/null\n+++ b/touched\n@@ -0,0 +1,2 @@\n+now\n+two lines\n\\ No newline at end of file\n`,
   );

@@ -1,4 +1,4 @@
-import { lstatSync, readFileSync } from "node:fs";
+import { lstatSync, readFileSync, readlinkSync } from "node:fs";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { readBase, writeBase, writePatch } from "../device/diffs.ts";
@@ -84,7 +84,7 @@ async function untrackedIn(folder: string, root: string): Promise<Map<string, [n
     try {
       // A link counts as itself: what it leads to may be nobody's business here.
       const file = lstatSync(join(root, name));
-      if (file.isFile()) untracked.set(name, [Math.round(file.mtimeMs), file.size]);
+      if (file.isFile() || file.isSymbolicLink()) untracked.set(name, [Math.round(file.mtimeMs), file.size]);
     } catch {}
   }
   return untracked;
@@ -222,12 +222,15 @@ function changedFiles(nameStatus: string, counts: Map<string, LineCounts>): Diff
 
 /** A file that git doesn't know as a piece of a patch, with the number of its lines. */
 function newFile(path: string, size: number, file: string): { piece: string; added: number | null } {
-  const head = `diff --git a/${path} b/${path}\nnew file, not tracked by git\n`;
+  let head = `diff --git a/${path} b/${path}\nnew file, not tracked by git\n`;
   if (size > LONGEST_SHOWN)
     return { piece: `${head}(${Math.round(size / 1024)} KB, not shown)\n`, added: null };
   let content: Buffer;
   try {
-    content = readFileSync(file);
+    if (lstatSync(file).isSymbolicLink()) {
+      head += "(symbolic link)\n";
+      content = readlinkSync(file, "buffer");
+    } else content = readFileSync(file);
   } catch {
     return { piece: "", added: null };
   }
