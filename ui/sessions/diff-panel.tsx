@@ -6,6 +6,7 @@ import { useTranslation } from "../shell/language.tsx";
 import { Button } from "../shell/ui.tsx";
 import { DiffText } from "./diff-text.tsx";
 import { ReportSection } from "./report-section.tsx";
+import { SourceText, withTurnsNamed } from "./source-text.tsx";
 
 const FEW_FILES = 8;
 
@@ -165,9 +166,13 @@ function FileRow({ file: { path, from, status, added, removed } }: { file: DiffF
       <span className="w-2 flex-none text-mut2" title={t(FILE_STATUS[status])}>
         {LETTER[status]}
       </span>
-      <span className="flex min-w-0 flex-1" title={shown}>
-        <span className="shrink-[9999] truncate text-mut2">{shown.slice(0, nameAt)}</span>
-        <span className="truncate">{shown.slice(nameAt)}</span>
+      <span className="flex min-w-0 flex-1" title={withTurnsNamed(shown)}>
+        <span className="shrink-[9999] truncate text-mut2">
+          <SourceText text={shown.slice(0, nameAt)} />
+        </span>
+        <span className="truncate">
+          <SourceText text={shown.slice(nameAt)} />
+        </span>
       </span>
       <span className="flex-none text-mut2 tabular-nums">
         {added === null ? t("binary") : `+${added} −${removed ?? 0}`}

@@ -1,6 +1,7 @@
 import { memo } from "react";
 import { useTranslation } from "../shell/language.tsx";
 import { cx } from "../shell/ui.tsx";
+import { SourceText } from "./source-text.tsx";
 
 type Look = "file" | "meta" | "hunk" | "added" | "removed" | "context";
 
@@ -57,7 +58,7 @@ function LongLine({ text }: { text: string }) {
       key={index}
       className="inline-block h-[18px] align-top [contain-intrinsic-size:auto_1000ch_18px] [content-visibility:auto]"
     >
-      {piece}
+      <SourceText text={piece} />
     </span>
   ));
 }
@@ -75,7 +76,7 @@ export const DiffText = memo(function DiffText({ text }: { text: string }) {
         <div className="w-max min-w-full whitespace-pre pb-1 font-mono text-code leading-[18px] [tab-size:4]">
           {stretchesOf(lines.slice(0, MOST_LINES)).map(({ at, look, text, isLong }) => (
             <div key={at} className={cx("px-2.5", LOOKS[look])}>
-              {isLong ? <LongLine text={text} /> : text}
+              {isLong ? <LongLine text={text} /> : <SourceText text={text} />}
             </div>
           ))}
         </div>
