@@ -57,6 +57,7 @@ const WRITTEN_HERE: readonly string[] = [
   "issue",
   "changes_requested",
   "attached",
+  "answered",
 ];
 
 /** How long an agent may be quiet before it is taken to wait for the user. */

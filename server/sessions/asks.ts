@@ -3,6 +3,7 @@ import { deviceConfig } from "../device/config.ts";
 import { MODE } from "../device/mode.ts";
 import { processWide } from "../device/process-wide.ts";
 import { AGENT_LABEL } from "../domain/agents.ts";
+import { attentionOf } from "../domain/attention.ts";
 import { recordOf } from "../domain/json.ts";
 import { oneLine } from "../domain/text.ts";
 import type { Session, SessionAsk } from "../domain/types.ts";
@@ -24,8 +25,23 @@ const askWaiters = processWide("ask-waiters", () => new Map<string, () => void>(
 /** How many permissions of each session are held at the moment. */
 const held = processWide("held-permissions", () => new Map<string, number>());
 
-/** Has the call that waits for this ask look at it again. */
-export const wakeAsk = (askId: string): void => askWaiters.get(askId)?.();
+/** Has the call that waits for this ask look at it again. False when none does. */
+function wakeAsk(askId: string): boolean {
+  const wake = askWaiters.get(askId);
+  wake?.();
+  return wake !== undefined;
+}
+
+/**
+ * Hands the user's answer to the call that waits for it. Between two calls of the agent, its session stops asking all
+ * the same.
+ */
+export async function passOnAnswer({ id, agent }: Session, ask: SessionAsk): Promise<void> {
+  if (wakeAsk(ask.id) || ask.kind !== "question") return;
+  const attention = attentionOf(await store.sessionEvents(id));
+  if (attention?.kind !== "question" || attention.text !== ask.text) return;
+  await store.addSessionEvent(id, "answered", `Your answer waits for ${AGENT_LABEL[agent]}`);
+}
 
 /** Takes an agent's question back: it is asked again in the agent's terminal. */
 export async function withdrawAsk(askId: string): Promise<void> {

@@ -24,7 +24,7 @@ type CardProps = {
 export function AskCard({ session, attention }: CardProps) {
   const asked = useLaunchState().asks.find(({ sessionId }) => sessionId === session.id);
   const [seen, setSeen] = useState<AskView[]>([]);
-  // Until the agent takes the answer, its session still counts as asking.
+  // Until the page hears of the answer too, the session still counts as asking.
   const [answered, setAnswered] = useState("");
   if (asked && !seen.includes(asked)) setSeen(withAsked(seen, asked));
   const isAskedThere =

@@ -7,7 +7,7 @@ import { deviceWithNeeds, missingFrom, needList } from "../../domain/needs.ts";
 import { isLiveSession } from "../../domain/sessions.ts";
 import { cut } from "../../domain/text.ts";
 import type { ActionResult, Agent, Session, SessionAsk, Surface, Task } from "../../domain/types.ts";
-import { askedHere, wakeAsk, withdrawAsk } from "../../sessions/asks.ts";
+import { askedHere, passOnAnswer, withdrawAsk } from "../../sessions/asks.ts";
 import { attachOutsideSession, type OutsideSession } from "../../sessions/attach.ts";
 import { type LaunchResult, startSession } from "../../sessions/launch.ts";
 import { changesProblem, closeSession, finishTask, requestChanges } from "../../sessions/lifecycle.ts";
@@ -191,7 +191,7 @@ export async function answerAskAction(askId: string, answer: string): Promise<Ac
   } catch (failure) {
     return refreshAndAnswer(refuse(errorText(failure)));
   }
-  wakeAsk(ask.id);
+  await passOnAnswer(session, ask);
   return refreshAndAnswer();
 }
 

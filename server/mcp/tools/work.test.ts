@@ -3,7 +3,7 @@ import { join, resolve } from "node:path";
 import { expect, test, vi } from "vitest";
 import { dataDir } from "../../device/data-dir.ts";
 import { issueSessionToken } from "../../device/tokens.ts";
-import { openAsk, wakeAsk } from "../../sessions/asks.ts";
+import { openAsk, passOnAnswer } from "../../sessions/asks.ts";
 import { store } from "../../store/facade.ts";
 import { connectAgent, startDay } from "../agent.testing.ts";
 
@@ -162,16 +162,17 @@ test("a question waits for its answer", async () => {
     return open;
   });
   expect((await kinds()).at(-1)).toBe("question");
-  await store.answerAsk(ask.id, "Blue");
-  wakeAsk(ask.id);
+  const session = (await store.getSession(sessionId))!;
+  const answer = async (id: string, text: string) => passOnAnswer(session, await store.answerAsk(id, text));
+  await answer(ask.id, "Blue");
   expect(await asked).toBe("The user answered:\nBlue");
   expect(await agent.call("ask_user", { task: key, ask: ask.id })).toBe("The user answered:\nBlue");
   expect((await kinds()).at(-1)).toBe("working");
 
   // The server ended while the agent waited, and the user answered after its next start.
-  const session = (await store.getSession(sessionId))!;
   const { id } = await openAsk(session, "question", "Big or small?", null, 60_000);
-  await store.answerAsk(id, "Big");
+  await answer(id, "Big");
+  expect((await kinds()).at(-1)).toBe("answered");
   const again = { task: key, question: "Big or small?" };
   expect(await agent.call("ask_user", again)).toBe("The user answered:\nBig");
   expect(await store.listAsks({ sessionIds: [sessionId] })).toHaveLength(2);

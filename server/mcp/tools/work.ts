@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { MODE } from "../../device/mode.ts";
 import { AGENT_LABEL } from "../../domain/agents.ts";
-import { attentionOf, planText } from "../../domain/attention.ts";
+import { isNeutralEvent, planText } from "../../domain/attention.ts";
 import { isAnswers, isLiveSession } from "../../domain/sessions.ts";
 import { oneLine } from "../../domain/text.ts";
 import type { Session, SessionReport, Task } from "../../domain/types.ts";
@@ -241,11 +241,12 @@ async function openQuestion(session: Session, question: string) {
 
 /** An agent whose call broke off has no ask to come back with: it puts the same question again. */
 async function standingQuestion({ id }: Session, text: string) {
-  const attention = attentionOf(await store.sessionEvents(id));
-  if (attention?.kind !== "question" || attention.text !== text) return null;
+  const newest = (await store.sessionEvents(id)).findLast(({ kind }) => !isNeutralEvent(kind));
+  const stands = newest?.kind === "answered" || (newest?.kind === "question" && newest.text === text);
+  if (!stands) return null;
   const asks = await store.listAsks({ sessionIds: [id], status: ["pending", "answered"] });
-  const latest = asks.find((ask) => ask.kind === "question" && ask.text === text);
-  if (!latest) return null;
+  const latest = asks.find(({ kind }) => kind === "question");
+  if (latest?.text !== text) return null;
   const isOpen = latest.status === "pending" && Date.parse(latest.expiresAt) > Date.now();
   return isOpen || acceptedAnswer(latest) !== null ? latest : null;
 }
