@@ -52,4 +52,16 @@ test("work that came back is read and sent back by key, and a half written reply
   expect(await row("Tidy up").evaluate((element) => element === document.activeElement)).toBe(true);
   await pane.getByRole("button", { name: /^The report from/ }).press("Enter");
   await pane.getByText("It is blue.").waitFor();
+
+  plan([{ call: "ask_user", with: { question: "Which fence?" } }, { until: "over" }]);
+  await app.actions.createTaskAction({ title: "Mend" });
+  await app.actions.startSessionAction(3, "claude");
+  await open("Mend");
+  await pane.getByLabel("Your answer").fill("The one ");
+  await app.actions.deleteTaskAction(3);
+  await page.evaluate(() => window.dispatchEvent(new Event("tavrenly:poll-state")));
+  await pane.getByText("This task was deleted.").waitFor();
+  await page.keyboard.type("at the back");
+  expect(await pane.getByLabel("What you were writing").inputValue()).toBe("The one at the back");
+  await open("Dig");
 });

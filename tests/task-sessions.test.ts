@@ -55,6 +55,14 @@ test("a task's panel follows its agent, and what is being written to it outlasts
   await card(page).getByText("It is blue.").waitFor();
   await press(page, "Mark done");
   await card(page).getByText("Claude Code finished, marked done").waitFor();
+
+  await press(page, "Request changes");
+  await page.keyboard.type("Paint it ");
+  await app.actions.deleteTaskAction(1);
+  await page.evaluate(() => window.dispatchEvent(new Event("tavrenly:poll-state")));
+  await page.getByText("This task was deleted.").waitFor();
+  await page.keyboard.type("red");
+  expect(await page.getByLabel("What you were writing").inputValue()).toBe("Paint it red");
 });
 
 test("an area's panel links a project to the folder found for it, where its next session starts", async () => {

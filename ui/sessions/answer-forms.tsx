@@ -8,6 +8,9 @@ import { InlineMarkdown } from "../shell/markdown.tsx";
 import { isEnter } from "../shell/text-fields.tsx";
 import { Button, cx } from "../shell/ui.tsx";
 
+/** How the names of all fields begin in which the user writes to a session's agent. */
+export const wordsTo = (sessionId: string) => `words to ${sessionId}, `;
+
 type BoxProps = {
   label: string;
   placeholder: string;

@@ -7,7 +7,7 @@ import { useUnsentTexts } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { pollLaunchState, useClock, useLaunchState } from "../shell/launch-state.ts";
 import { Button, cx, Dot } from "../shell/ui.tsx";
-import { AnswerBox } from "./answer-forms.tsx";
+import { AnswerBox, wordsTo } from "./answer-forms.tsx";
 
 type AskView = AppState["asks"][number];
 
@@ -75,7 +75,7 @@ function Ask({ ask, agent, isOpen, onAnswered }: AskProps) {
   const now = useClock(5000);
   const { run, pending } = useAction();
   const { id, sessionId, kind, here, remoteOk } = ask;
-  const [[text = ""], write] = useUnsentTexts([`answer to ${sessionId}: ${ask.text}`]);
+  const [[text = ""], write] = useUnsentTexts([`${wordsTo(sessionId)}answer: ${ask.text}`]);
   const [settled, setSettled] = useState("");
   // The agent may have the answer before this window hears that it does.
   const waits = pending || (isOpen && ask.expiresAt > now);

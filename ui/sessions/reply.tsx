@@ -2,7 +2,7 @@ import { useState } from "react";
 import type { ActionResult, Session } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { takeTexts } from "../shell/kept-text.ts";
-import { AnswerForm, RequestChangesForm } from "./answer-forms.tsx";
+import { AnswerForm, RequestChangesForm, wordsTo } from "./answer-forms.tsx";
 
 type Replied = Pick<Session, "id" | "agent">;
 
@@ -21,7 +21,7 @@ export function useReply(
   if (!reply || (reply.sent && !busy)) return { form: null, write };
 
   const { id, agent } = reply.session;
-  const name = `reply to ${id}`;
+  const name = `${wordsTo(id)}reply`;
   const end = (last: Reply | null) => {
     takeTexts(name);
     setReply(last);

@@ -87,9 +87,13 @@ export function saveFailedTexts(): void {
   for (const save of tries) save();
 }
 
+const namesOf = (fields: string) => [...unsaved.keys()].filter((name) => name.startsWith(fields));
+
+export const hasTexts = (fields: string) => namesOf(fields).some((name) => unsaved.get(name)!.text.trim());
+
 /** Takes the words that were typed into a record's fields and never saved: the record is gone. */
 export function takeTexts(fields: string): string[] {
-  const names = [...unsaved.keys()].filter((name) => name.startsWith(fields));
+  const names = namesOf(fields);
   const texts = names.map((name) => unsaved.get(name)!.text);
   for (const name of names) {
     failed.delete(name);

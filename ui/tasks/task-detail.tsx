@@ -3,21 +3,22 @@ import type { TaskContext } from "../../server/app/data/task-context.ts";
 import { eventLine } from "../../server/domain/attention.ts";
 import type { Task } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
-import { goOnIn } from "../sessions/answer-forms.tsx";
+import { wordsTo } from "../sessions/answer-forms.tsx";
 import { ReportPager } from "../sessions/report-pager.tsx";
 import { useAction } from "../shell/action.ts";
 import { AreaMark, Icon } from "../shell/icons.tsx";
-import { takeTexts, useAddition } from "../shell/kept-text.ts";
+import { useAddition } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { AddField, Remove } from "../shell/text-fields.tsx";
 import { cx, IconButton } from "../shell/ui.tsx";
+import { DeletedTask, useLeftWords } from "./deleted-task.tsx";
 import type { PartProps } from "./part-props.ts";
 import { ReportCard, SessionCard } from "./session-card.tsx";
 import { textsOf } from "./task-fields.ts";
 import { GeneralFields } from "./task-general.tsx";
 import { FloatTaskButton, Tick } from "./task-row.tsx";
 import { Description, DoneWhen, Title } from "./task-texts.tsx";
-import { useSessionAction, useTaskWork } from "./task-work.ts";
+import { type KnownWork, useSessionAction, useTaskWork } from "./task-work.ts";
 
 type DetailProps = {
   /** As its page has it, or had it last. */
@@ -35,20 +36,19 @@ type DetailProps = {
 export function TaskDetail({ task: listed, unlisted, ctx, onClose }: DetailProps) {
   const t = useTranslation();
   const action = useAction();
-  const work = useTaskWork(listed.id, ctx.version);
+  const found = useTaskWork(listed.id, ctx.version);
   const panel = usePanelFocus();
   const [first] = useState(listed);
-  const now = unlisted ? work.task : listed;
+  const now = unlisted ? found.task : listed;
   // After a start over, another task may have the number of this one.
-  const isDeleted = now === null || (now && now.createdAt !== first.createdAt);
+  const isDeleted = now === null || (now !== undefined && now.createdAt !== first.createdAt);
   const last = listed.createdAt === first.createdAt ? listed : first;
   const task = isDeleted ? last : (now ?? last);
-  const [left, setLeft] = useState<LeftWords | null>(null);
-  useLayoutEffect(() => {
-    if (!isDeleted) return;
-    const isWriting = panel.current!.contains(document.activeElement);
-    setLeft({ texts: takeTexts(`${textsOf(first)} `), isWriting });
-  }, [isDeleted, first, panel]);
+  // What the user writes to its agent stands in the panel until the words are taken.
+  const [known, setKnown] = useState(found);
+  if (!isDeleted && known !== found) setKnown(found);
+  const work = isDeleted ? known : found;
+  const left = useLeftWords(panel, isDeleted, [`${textsOf(first)} `, ...sessionsOf(work).map(wordsTo)]);
   const sessionAction = useSessionAction(work);
   // By its id, so that a report that comes in takes nobody's place.
   const [opened, openReport] = useState<number | null>(null);
@@ -97,7 +97,7 @@ export function TaskDetail({ task: listed, unlisted, ctx, onClose }: DetailProps
         </IconButton>
       </header>
       {left ? (
-        <DeletedTask task={task} {...left} />
+        <DeletedTask title={task.title} {...left} />
       ) : (
         <div className="panel-body">
           <Title {...parts} />
@@ -115,37 +115,10 @@ export function TaskDetail({ task: listed, unlisted, ctx, onClose }: DetailProps
   );
 }
 
-type LeftWords = {
-  texts: string[];
-  /** The rest of the words is still being typed: it joins them, or it would go to the page's shortcuts. */
-  isWriting: boolean;
-};
-
-/** What stays of a task that was deleted while it was open: the words that were being written. */
-function DeletedTask({ task, texts, isWriting }: { task: Task } & LeftWords) {
-  const t = useTranslation();
-  return (
-    <div className="panel-body">
-      <h2 className="panel-title">{task.title}</h2>
-      <p className="mt-2 text-mut">{t("This task was deleted.")}</p>
-      {texts.length > 0 && (
-        <>
-          <h3 className="section-head">{t("What you were writing")}</h3>
-          {texts.map((text, index) => (
-            <textarea
-              key={text}
-              ref={isWriting && index === 0 ? goOnIn : undefined}
-              className="field field-sizing-content mt-2 block w-full resize-none"
-              aria-label={t("What you were writing")}
-              defaultValue={text}
-              onKeyDown={({ key, currentTarget }) => key === "Escape" && currentTarget.blur()}
-            />
-          ))}
-        </>
-      )}
-    </div>
-  );
-}
+/** Those to which the user may be writing. */
+const sessionsOf = ({ session, reports }: KnownWork) => [
+  ...new Set([...(session ? [session.id] : []), ...reports.map(({ sessionId }) => sessionId)]),
+];
 
 /** Whoever opens the panel by key goes on in it. The focus of one that closes returns to its row or other opener. */
 function usePanelFocus() {

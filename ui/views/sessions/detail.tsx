@@ -4,6 +4,7 @@ import type { SessionItem } from "../../../server/app/data/sessions.ts";
 import { planOf } from "../../../server/domain/attention.ts";
 import { isLiveSession } from "../../../server/domain/sessions.ts";
 import type { Agent } from "../../../server/domain/types.ts";
+import { wordsTo } from "../../sessions/answer-forms.tsx";
 import { AskCard } from "../../sessions/ask-card.tsx";
 import { Gallery } from "../../sessions/gallery.tsx";
 import { SessionPlan, SessionReport } from "../../sessions/report.tsx";
@@ -12,6 +13,7 @@ import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { isWriting, useEscape } from "../../shell/layers.ts";
 import { cx, IconButton } from "../../shell/ui.tsx";
+import { DeletedTask, useLeftWords } from "../../tasks/deleted-task.tsx";
 import { DetailActions } from "./detail-actions.tsx";
 import { EventLog, Facts } from "./detail-facts.tsx";
 import { useSessionWork } from "./session-work.ts";
@@ -24,12 +26,14 @@ type DetailProps = {
   version: number;
   /** The user opened it. Until then a narrow window shows the list. */
   chosen: boolean;
+  /** With its task. */
+  isDeleted: boolean;
   onClose: () => void;
   agentFor: (taskId: number) => Agent | undefined;
 };
 
 /** One session in full. Its host gives it the session's id as key. */
-export function SessionDetail({ item, now, version, chosen, onClose, agentFor }: DetailProps) {
+export function SessionDetail({ item, now, version, chosen, isDeleted, onClose, agentFor }: DetailProps) {
   const t = useTranslation();
   const pane = useRef<HTMLElement>(null);
   const work = useSessionWork(item.id, version);
@@ -42,6 +46,8 @@ export function SessionDetail({ item, now, version, chosen, onClose, agentFor }:
   const report = reports[index];
   const live = isLiveSession(item);
   const plan = live && work && planOf(work.events);
+  const left = useLeftWords(pane, isDeleted, [wordsTo(item.id)]);
+  const title = task?.title ?? t("Deleted task");
   usePaneFocus(pane, chosen, onClose);
 
   return (
@@ -56,44 +62,52 @@ export function SessionDetail({ item, now, version, chosen, onClose, agentFor }:
         <span className="text-dim">›</span>
         <span className="key">{task?.key ?? "—"}</span>
         <span className="flex-1" />
-        {href && (
+        {href && !left && (
           <Link href={href} prefetch={false} className="btn ghost">
             {t("Open task")}
           </Link>
         )}
-        <IconButton className="md:hidden" label={t("Back to sessions")} onClick={onClose}>
+        <IconButton className={cx(!left && "md:hidden")} label={t("Back to sessions")} onClick={onClose}>
           <Icon name="x" />
         </IconButton>
       </header>
-      <div className="panel-body">
-        <h2 className="panel-title wrap-break-word">{task?.title ?? t("Deleted task")}</h2>
-        <div className="mt-1.5 flex items-start gap-2 text-control *:first:mt-[7px]">
-          <StatusDot status={status} needsUser={item.attention !== null} />
-          <span className="min-w-0 flex-1 wrap-break-word">{statusSentence(item, now, t)}</span>
-          <ReportPager count={reports.length} index={index} onChange={setOlder} />
-        </div>
-        {note && status !== "failed" && <p className="mt-3 whitespace-pre-line wrap-break-word">“{note}”</p>}
-        <AskCard session={item} attention={item.attention} />
-        {work && (
-          <>
-            {report && (
-              <SessionReport key={report.id} report={report} criteria={report.criteria} working={live} />
+      {left ? (
+        <DeletedTask title={title} {...left} />
+      ) : (
+        <>
+          <div className="panel-body">
+            <h2 className="panel-title wrap-break-word">{title}</h2>
+            <div className="mt-1.5 flex items-start gap-2 text-control *:first:mt-[7px]">
+              <StatusDot status={status} needsUser={item.attention !== null} />
+              <span className="min-w-0 flex-1 wrap-break-word">{statusSentence(item, now, t)}</span>
+              <ReportPager count={reports.length} index={index} onChange={setOlder} />
+            </div>
+            {note && status !== "failed" && (
+              <p className="mt-3 whitespace-pre-line wrap-break-word">“{note}”</p>
             )}
-            {plan && <SessionPlan plan={plan} />}
-            {work.pending.length > 0 && (
+            <AskCard session={item} attention={item.attention} />
+            {work && (
               <>
-                <h3 className="section-head">{t("Images so far")}</h3>
-                <Gallery images={work.pending} />
+                {report && (
+                  <SessionReport key={report.id} report={report} criteria={report.criteria} working={live} />
+                )}
+                {plan && <SessionPlan plan={plan} />}
+                {work.pending.length > 0 && (
+                  <>
+                    <h3 className="section-head">{t("Images so far")}</h3>
+                    <Gallery images={work.pending} />
+                  </>
+                )}
+                <hr className="rule mt-5" />
+                <Facts item={item} work={work} now={now} />
+                <hr className="rule" />
+                <EventLog events={events} agent={agent} today={now.slice(0, 10)} />
               </>
             )}
-            <hr className="rule mt-5" />
-            <Facts item={item} work={work} now={now} />
-            <hr className="rule" />
-            <EventLog events={events} agent={agent} today={now.slice(0, 10)} />
-          </>
-        )}
-      </div>
-      <DetailActions item={item} questions={reports[0]?.questions ?? []} agentFor={agentFor} />
+          </div>
+          <DetailActions item={item} questions={reports[0]?.questions ?? []} agentFor={agentFor} />
+        </>
+      )}
     </aside>
   );
 }

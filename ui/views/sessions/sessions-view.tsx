@@ -2,11 +2,13 @@
 
 import { useSearchParams } from "next/navigation";
 import { startTransition, useCallback, useEffect, useOptimistic, useState } from "react";
-import type { SessionsData, StartableTask } from "../../../server/app/data/sessions.ts";
+import type { SessionItem, SessionsData, StartableTask } from "../../../server/app/data/sessions.ts";
+import { wordsTo } from "../../sessions/answer-forms.tsx";
 import { startSessionOrAsk } from "../../sessions/start.ts";
 import { useAction } from "../../shell/action.ts";
 import { GroupHead, ViewHeader } from "../../shell/heads.tsx";
 import { Icon } from "../../shell/icons.tsx";
+import { hasTexts } from "../../shell/kept-text.ts";
 import { useTranslation } from "../../shell/language.tsx";
 import { type Packed, usePacked } from "../../shell/packed.ts";
 import { showAddress, useRefresh } from "../../shell/refresh.ts";
@@ -22,13 +24,28 @@ export function SessionsView({ data }: { data: Packed<SessionsData> }) {
   const t = useTranslation();
   const { groups, others, isLooking, initialId, startable, attachable, version, ...page } = usePacked(data);
   const now = useNow(page.now, 30_000);
-  const [named, select] = useNamedSession();
+  const [named, name] = useNamedSession();
   const items = groups.flatMap((group) => group.items);
   const isListed = (id: string | null) => items.some((item) => item.id === id);
   // Another session that finishes meanwhile mustn't take the place of the one that the user is reading.
   const [first, setFirst] = useState(initialId);
   if (first !== initialId && !isListed(first)) setFirst(initialId);
   const selected = items.find(({ id }) => id === (isListed(named) ? named : first));
+  const [last, setLast] = useState(selected);
+  // The one that the user is writing to may be deleted with its task: its pane keeps the words.
+  const [deleted, setDeleted] = useState<SessionItem | null>(null);
+  if (last !== selected) {
+    setLast(selected);
+    if (last && !isListed(last.id) && hasTexts(wordsTo(last.id))) setDeleted(last);
+  }
+  const shown = deleted ?? selected;
+  const select = useCallback(
+    (id: string | null) => {
+      setDeleted(null);
+      name(id);
+    },
+    [name],
+  );
   const [folded, setFolded] = useState(() => {
     const earlier = groups.find(({ id }) => id === "earlier");
     return earlier?.items.some(({ id }) => id === initialId) ? [] : ["earlier"];
@@ -68,7 +85,7 @@ export function SessionsView({ data }: { data: Packed<SessionsData> }) {
                     item={item}
                     now={now}
                     version={version}
-                    selected={item === selected}
+                    selected={item === shown}
                     onSelect={select}
                   />
                 ))}
@@ -108,13 +125,14 @@ export function SessionsView({ data }: { data: Packed<SessionsData> }) {
           )}
         </div>
       </section>
-      {selected && (
+      {shown && (
         <SessionDetail
-          key={selected.id}
-          item={selected}
+          key={shown.id}
+          item={shown}
           now={now}
           version={version}
-          chosen={selected.id === named}
+          chosen={shown.id === named}
+          isDeleted={shown === deleted}
           onClose={() => select(null)}
           agentFor={(taskId) => startable.find(({ id }) => id === taskId)?.agent}
         />
