@@ -19,7 +19,7 @@ export function SourceText({ text }: { text: string }) {
       <span
         // biome-ignore lint/suspicious/noArrayIndexKey: the pieces have no other name and never move
         key={index}
-        className="mx-px rounded-mark border border-danger-line px-0.5 text-danger"
+        className="mx-px rounded-mark px-0.5 text-danger inset-ring inset-ring-danger-line"
         title={t("Hidden character that changes the order in which text shows")}
       >
         {nameOf(piece)}
