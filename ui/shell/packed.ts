@@ -15,8 +15,11 @@ export const usePacked = <Data>(packed: Packed<Data>): Data => useMemo(() => unp
 
 type Fields = Record<string, unknown>;
 
-/** A long list of like records: the names of their fields once, and once what all have alike. */
-type Table = { "~": string[]; same: Fields; rows: unknown[][] };
+/** A long list of like records, field by field. */
+type Table = { "~": Record<string, Cells>; length: number };
+
+/** All of them, or each different one and where it stands; without places they are all the one. */
+type Cells = unknown[] | { values: unknown[]; places?: number[] };
 
 /** A shorter list isn't worth it. */
 const LONG = 16;
@@ -35,26 +38,34 @@ const isRecord = (value: unknown): value is Fields =>
 
 /** Null where one of them has other fields. */
 function tableOf(list: Fields[]): Table | null {
-  const first = list[0]!;
-  const names = Object.keys(first);
-  const differs = new Set<string>();
+  const names = Object.keys(list[0]!);
   for (const record of list) {
     if (!isRecord(record)) return null;
     let place = 0;
     for (const name in record) {
-      const value = record[name];
-      if (name !== names[place++] || value === undefined) return null;
-      if (value !== first[name]) differs.add(name);
+      if (name !== names[place++] || record[name] === undefined) return null;
     }
     if (place !== names.length) return null;
   }
-  const columns = names.filter((name) => differs.has(name));
-  const same = names.filter((name) => !differs.has(name)).map((name) => [name, first[name]]);
-  return {
-    "~": columns,
-    same: Object.fromEntries(same),
-    rows: list.map((record) => columns.map((name) => record[name])),
-  };
+  return { "~": Object.fromEntries(names.map((name) => [name, cellsOf(list, name)])), length: list.length };
+}
+
+function cellsOf(list: Fields[], name: string): Cells {
+  const known = new Map<unknown, number>();
+  const places: number[] = [];
+  for (const record of list) {
+    const value = record[name];
+    let place = known.get(value);
+    if (place === undefined) {
+      place = known.size;
+      // Hardly any value comes twice.
+      if (place > 4 && place * 4 > places.length) return list.map((record) => record[name]);
+      known.set(value, place);
+    }
+    places.push(place);
+  }
+  const values = [...known.keys()];
+  return values.length === 1 ? { values } : { values, places };
 }
 
 function withRows(value: unknown): unknown {
@@ -64,11 +75,17 @@ function withRows(value: unknown): unknown {
     for (const name in value) value[name] = withRows(value[name]);
     return value;
   }
-  const { "~": columns, same, rows } = value as Table;
+  const { "~": fields, length } = value as Table;
+  const names = Object.keys(fields);
+  const columns = Object.values(fields).map((cells) => {
+    if (Array.isArray(cells)) return cells;
+    const { values, places } = cells;
+    return places ? places.map((place) => values[place]) : new Array(length).fill(values[0]);
+  });
   // A function with the names written into it would be quicker still, but pages may not make code of texts.
-  return rows.map((cells) => {
-    const record = { ...same };
-    for (let place = 0; place < columns.length; place++) record[columns[place]!] = cells[place];
+  return Array.from({ length }, (_, row) => {
+    const record: Fields = {};
+    for (let place = 0; place < names.length; place++) record[names[place]!] = columns[place]![row];
     return record;
   });
 }
