@@ -1,7 +1,9 @@
+import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import type { Task } from "../server/domain/types.ts";
 import type { TaskInput } from "../server/store/contract.ts";
+import { Connection } from "../server/store/sqlite.ts";
 import { type App, startApp } from "./app.ts";
 
 let app: App;
@@ -148,6 +150,48 @@ test("words for a task don't go to the one that has its number after a start ove
   await page.goto("/area/work/todos?task=WRK-1");
   expect(await page.getByLabel("Title").inputValue()).toBe("Of the second plan");
   expect(await page.getByLabel("Description").textContent()).not.toContain("first plan");
+});
+
+test("a window that shows the plan before changes no record that has got a number of it", async () => {
+  const other = await startApp({ seed: "empty" });
+  const times = { start: "2030-03-14T07:00", end: "2030-03-14T08:00" };
+  const startOver = async (title: string) => {
+    await other.actions.resetDataAction("empty");
+    await other.actions.createTaskAction({ title });
+    await other.actions.createEventAction({ ...times, title });
+  };
+  await startOver("First");
+  const page = await other.open("/inbox");
+  const tick = (title: string) => row(page, title).getByRole("button", { name: "Mark as done" });
+  const replaced = page.getByText("Your plan was replaced meanwhile.");
+  await page.route("**/api/state", (route) => route.abort());
+
+  await startOver("Second");
+  await tick("First").click();
+  await replaced.waitFor();
+  await tick("Second").waitFor();
+
+  const occurrence = { ...times, eventId: 1, title: "Second", areaId: null, weekly: false, done: false };
+  await page.evaluate(
+    (detail) => window.dispatchEvent(new CustomEvent("ombrisk:activity", { detail })),
+    occurrence,
+  );
+  await page.getByLabel("Activity title").fill("Of the second plan");
+  await startOver("Third");
+  await page.keyboard.press("Enter");
+  await row(page, "Third").waitFor();
+  // By now the page shows the new plan, but the dialog is still about the old one.
+  await page.keyboard.press("Enter");
+  await page.getByText("That activity is no longer in the calendar").waitFor();
+  expect(await page.getByLabel("Activity title").inputValue()).toBe("Of the second plan");
+
+  await page.keyboard.press("Escape");
+  await tick("Third").click();
+  const plan = new Connection(join(other.folder, "data/ombrisk.db"), { readonly: true });
+  const tasks = () => plan.all("SELECT id, title, status FROM tasks");
+  await expect.poll(tasks).toEqual([{ id: 1, title: "Third", status: "done" }]);
+  expect(plan.all("SELECT id, title FROM events")).toEqual([{ id: 1, title: "Third" }]);
+  plan.close();
 });
 
 test("what an agent changed before a window saw it joins what is saved there", async () => {

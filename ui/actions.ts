@@ -94,6 +94,13 @@ function inTurn(record: string, send: () => Promise<unknown>): Promise<unknown> 
   return answer;
 }
 
+let plan = "";
+
+/** Tells whose records the page shows from now on: the server changes none of another plan. */
+export function showPlan(shown = ""): void {
+  plan = shown;
+}
+
 let refreshes = 0;
 
 /** How many answers so far asked for a refresh. The runner compares, so an operation may answer what it likes. */
@@ -113,7 +120,11 @@ async function call(name: string, given: unknown[]): Promise<unknown> {
   const body = JSON.stringify(given);
   const response = await fetch(`/api/actions/${name}`, {
     method: "POST",
-    headers: { "Content-Type": "application/json", "x-tavrenly-build": process.env.TAVRENLY_BUILD ?? "" },
+    headers: {
+      "Content-Type": "application/json",
+      "x-tavrenly-build": process.env.TAVRENLY_BUILD ?? "",
+      "x-tavrenly-plan": plan,
+    },
     body,
     keepalive: body.length < SENT_AFTER_THE_PAGE,
   }).catch(() => {
@@ -126,6 +137,7 @@ async function call(name: string, given: unknown[]): Promise<unknown> {
     setTimeout(() => location.reload(), TIME_TO_READ);
     throw new Error("Tavrenly was updated. This page loads again; then repeat your change.");
   }
+  if (answer?.refresh) refreshes += 1;
   if (!response.ok || answer === undefined) throw new Error(answer?.error ?? "Something went wrong");
 
   if (answer?.redirect) {
@@ -133,6 +145,5 @@ async function call(name: string, given: unknown[]): Promise<unknown> {
     // The operation stays unfinished, and its controls disabled, until the new page is there.
     return new Promise(() => {});
   }
-  if (answer?.refresh) refreshes += 1;
   return answer;
 }

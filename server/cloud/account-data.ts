@@ -13,6 +13,10 @@ const inPlan = async <T>(work: (plan: typeof localCopies) => T) => {
   return patiently(() => work(plan));
 };
 
+/** Another text once the numbers of tasks and activities may belong to others. */
+export const planInWindow = async () =>
+  (await usesCloud()) ? "account" : String(localCopies.localPlanNumber());
+
 export const dataSummary = () => inPlan((plan) => plan.localSummary());
 export const dataCopies = () => inPlan((plan) => plan.localCopies());
 export const resetData = (kind: "sample" | "empty") => inPlan((plan) => plan.resetLocal(kind));

@@ -56,6 +56,11 @@ export function localSummary(): DataSummary {
   return countsIn(db());
 }
 
+/** Counts how often the plan was replaced. Tasks and activities are numbered from 1 again each time. */
+export function localPlanNumber(): number {
+  return db().one<{ user_version: number }>("PRAGMA main.user_version")!.user_version;
+}
+
 /** Fails while another program writes to the file: whoever tries again then makes only one copy. */
 function writable(): Connection {
   const connection = db();
@@ -170,6 +175,7 @@ function planIds(connection: Connection): { projects: string[]; areas: string[] 
 function emptyPlan(connection: Connection): void {
   for (const table of PLAN_TABLES.toReversed()) connection.run(`DELETE FROM main.${table}`);
   connection.run("DELETE FROM main.sqlite_sequence");
+  connection.exec(`PRAGMA main.user_version = ${localPlanNumber() + 1}`);
 }
 
 /** Copies the columns that both files have: a copy can be older than a column. */

@@ -1,8 +1,9 @@
 "use client";
 
 import { useOffline } from "next/offline";
-import { type RefObject, useEffect, useRef } from "react";
+import { type RefObject, useEffect, useLayoutEffect, useRef } from "react";
 import { todayStr } from "../../server/domain/dates.ts";
+import { showPlan } from "../actions.ts";
 import { desktop } from "./bridge.ts";
 import { listen } from "./events.ts";
 import { saveFailedTexts } from "./kept-text.ts";
@@ -13,6 +14,8 @@ import { toast } from "./ui.tsx";
 type Props = {
   /** The state's version from before the page's data was read. */
   version?: string;
+  /** The plan that the page's data is of. */
+  plan?: string;
   /** The server still looks through this computer, which gives no new version. */
   isLooking?: boolean;
   every?: number;
@@ -32,6 +35,7 @@ const asOfToday = (version: unknown) => `${version} ${todayStr()}`;
 /** Keeps the page's data current while other windows, agents and computers change the plan. Draws nothing. */
 export function LiveRefresh({
   version,
+  plan,
   isLooking = false,
   every = 4000,
   refreshOnMount = false,
@@ -39,6 +43,7 @@ export function LiveRefresh({
 }: Props) {
   const refresh = useRefresh();
   const shown = useRef<string>(undefined);
+  useLayoutEffect(() => showPlan(plan), [plan]);
   useEffect(() => {
     // An action has the page read its data again by itself: that needn't be repeated.
     if (version) shown.current = asOfToday(version);

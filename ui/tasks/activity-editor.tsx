@@ -16,27 +16,40 @@ import { DateField } from "./date-picker.tsx";
 import { withTimeOfDay } from "./date-values.ts";
 import { EntryDialog, goOnWith } from "./entry-dialog.tsx";
 
-type ActivityEditorProps = { areas: readonly Area[] };
+type ActivityEditorProps = {
+  areas: readonly Area[];
+  /** The one that the page shows now. */
+  plan: string;
+};
+
+type Opened = { occurrence: EventOccurrence; plan: string; time: number };
 
 /** The dialog for an activity that is in the calendar: one in the planner's layout. */
-export function ActivityEditor({ areas }: ActivityEditorProps) {
-  const [opened, setOpened] = useState<{ occurrence: EventOccurrence; time: number } | null>(null);
-  useShellEvent("ombrisk:activity", (occurrence) => setOpened({ occurrence, time: Date.now() }));
+export function ActivityEditor({ areas, plan }: ActivityEditorProps) {
+  const [opened, setOpened] = useState<Opened | null>(null);
+  useShellEvent("ombrisk:activity", (occurrence) => setOpened({ occurrence, plan, time: Date.now() }));
   if (!opened) return null;
   return (
     <Editor
       key={opened.time}
       areas={areas}
       occurrence={opened.occurrence}
+      isGone={opened.plan !== plan}
       // An activity opened meanwhile stays.
       onClose={() => setOpened((current) => (current === opened ? null : current))}
     />
   );
 }
 
-type EditorProps = ActivityEditorProps & { occurrence: EventOccurrence; onClose: () => void };
+type EditorProps = {
+  areas: readonly Area[];
+  occurrence: EventOccurrence;
+  /** Its plan was replaced: another activity may have its number. */
+  isGone: boolean;
+  onClose: () => void;
+};
 
-function Editor({ areas, occurrence, onClose }: EditorProps) {
+function Editor({ areas, occurrence, isGone, onClose }: EditorProps) {
   const t = useTranslation();
   const { run, pending } = useAction();
   const [values, setValues] = useState(() => activityValues(occurrence));
@@ -53,6 +66,7 @@ function Editor({ areas, occurrence, onClose }: EditorProps) {
   function save() {
     // Sent twice, a change of the day would move a weekly activity twice.
     if (pending) return;
+    if (isGone) return toast(t("That activity is no longer in the calendar"), "error");
     const end = endOf(values);
     if (!title) return toast(t("Give it a title first"), "error");
     if (!end) {
@@ -78,6 +92,7 @@ function Editor({ areas, occurrence, onClose }: EditorProps) {
 
   function remove() {
     setDeleting(false);
+    if (isGone) return onClose();
     run(
       async () => {
         const answer = await actions.deleteEventAction(occurrence.eventId);

@@ -15,6 +15,7 @@ import { SidebarScript } from "../../../ui/shell/sidebar-script.tsx";
 import { Toaster } from "../../../ui/shell/ui.tsx";
 import { ActivityEditor } from "../../../ui/tasks/activity-editor.tsx";
 import { QuickAdd } from "../../../ui/tasks/quick-add.tsx";
+import { planInWindow } from "../../cloud/account-data.ts";
 import { deviceConfig } from "../../device/config.ts";
 import { MODE } from "../../device/mode.ts";
 import { stateVersion } from "../data/app-state.ts";
@@ -25,6 +26,8 @@ import { plannerGate } from "../gate.ts";
 /** The frame around every page of the planner. */
 export default async function PlannerLayout({ children }: { children: ReactNode }) {
   await plannerGate();
+  // Before any record is read: one of the next plan is then refused at worst, not mistaken.
+  const plan = await planInWindow();
   const { approvals, ...shell } = await shellData();
   const { isLooking, ...execution } = await executionData(shell.projects, shell.areas);
   return (
@@ -41,10 +44,10 @@ export default async function PlannerLayout({ children }: { children: ReactNode 
         {approvals.length > 0 && <Approvals items={approvals} />}
         <CommandPalette projects={shell.projects} />
         <QuickAdd areas={shell.areas} projects={shell.projects} />
-        <ActivityEditor areas={shell.areas} />
+        <ActivityEditor plan={plan} areas={shell.areas} />
         <Toaster />
         {MODE === "desktop" && !deviceConfig().importOffered && <ImportOffer areas={shell.areas} />}
-        <LiveRefresh version={await stateVersion()} isLooking={isLooking} />
+        <LiveRefresh plan={plan} version={await stateVersion()} isLooking={isLooking} />
       </div>
     </ExecutionProvider>
   );

@@ -1,7 +1,10 @@
+import { planInWindow } from "../../../../cloud/account-data.ts";
 import { errorText, guardAction } from "../../../actions/guard.ts";
 import { plannerActions } from "../../../actions/index.ts";
 
 type Action = (...given: unknown[]) => Promise<unknown>;
+
+const REPLACED = "Your plan was replaced meanwhile. Nothing was changed in the new one.";
 
 const refuse = (status: number, error: string) => Response.json({ error }, { status });
 
@@ -28,6 +31,11 @@ export async function POST(request: Request, { params }: { params: Promise<{ nam
 
   try {
     await guardAction();
+    // The records that this page shows are gone, and others may have their numbers.
+    const plan = request.headers.get("x-tavrenly-plan");
+    if (plan && plan !== (await planInWindow())) {
+      return Response.json({ error: REPLACED, refresh: true }, { status: 412 });
+    }
     return Response.json((await action(...given)) ?? null);
   } catch (failure) {
     if (failure instanceof Error && failure.name === "NotSignedIn") return refuse(401, failure.message);
