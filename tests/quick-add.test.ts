@@ -113,7 +113,7 @@ test("tomorrow is the day that was meant when it was typed, also after midnight"
   await page.getByText("due Fri 15 Mar, high priority").waitFor();
 });
 
-test("an activity keeps its hour when its day changes, and is saved once however often Enter is pressed", async () => {
+test("an activity keeps its hour when its day changes, outlives its page and is saved once however often Enter is pressed", async () => {
   const gym = { title: "Gym", areaId: null, start: "2030-03-14T07:00", end: "2030-03-14T08:15" };
   await app.actions.createEventAction({ ...gym, recurrence: "weekly" });
   const page = await app.open("/today");
@@ -129,9 +129,20 @@ test("an activity keeps its hour when its day changes, and is saved once however
   await page.keyboard.press("Escape");
   await page.getByText("Every Friday, 07:00–08:15 · Changes apply to every week").waitFor();
   await page.getByLabel("Activity title").focus();
+  await page.keyboard.type(" with Anna");
+  // As an update of the planner does.
+  await page.reload();
+  await page.getByText("Every Friday, 07:00–08:15").waitFor();
+  await page.keyboard.type("!");
   await page.keyboard.press("Enter");
   await page.keyboard.press("Enter");
-  await page.getByText("Saved Gym").waitFor();
-  const edit = { ...gym, start: "2030-03-15T07:00", end: "2030-03-15T08:15", weekly: true };
+  await page.getByText("Saved Gym with Anna!").waitFor();
+  const edit = {
+    ...gym,
+    title: "Gym with Anna!",
+    start: "2030-03-15T07:00",
+    end: "2030-03-15T08:15",
+    weekly: true,
+  };
   expect(sent).toEqual([[1, gym.start, edit, occurrence]]);
 });

@@ -192,6 +192,15 @@ test("a window that shows the plan before changes no record that has got a numbe
   await expect.poll(tasks).toEqual([{ id: 1, title: "Third", status: "done" }]);
   expect(plan.all("SELECT id, title FROM events")).toEqual([{ id: 1, title: "Third" }]);
   plan.close();
+
+  // Every plan begins with an area of this name and number.
+  await page.getByRole("link", { name: "Work" }).click({ button: "right" });
+  await page.getByText("Delete area…").click();
+  await startOver("Fourth");
+  await page.unroute("**/api/state");
+  await poll(page);
+  await page.getByRole("alertdialog").waitFor({ state: "detached" });
+  await tick("Fourth").waitFor();
 });
 
 test("what an agent changed before a window saw it joins what is saved there", async () => {

@@ -15,7 +15,9 @@ export const actions = new Proxy({} as Caller, {
   get:
     (_, name) =>
     (...given: unknown[]) => {
-      const send = () => call(String(name), given);
+      // By the time that it is its turn, the page may show another one.
+      const of = plan;
+      const send = () => call(String(name), given, of);
       if (ASKS.test(String(name))) return send();
       return STARTS_AGENT.test(String(name))
         ? afterAll(send)
@@ -116,14 +118,14 @@ const NO_ANSWER = "Tavrenly doesn't answer. Try again in a moment.";
 /** Whether a call failed for want of an answer: it may well succeed later. */
 export const hadNoAnswer = (failure: unknown) => failure instanceof Error && failure.message === NO_ANSWER;
 
-async function call(name: string, given: unknown[]): Promise<unknown> {
+async function call(name: string, given: unknown[], of: string): Promise<unknown> {
   const body = JSON.stringify(given);
   const response = await fetch(`/api/actions/${name}`, {
     method: "POST",
     headers: {
       "Content-Type": "application/json",
       "x-tavrenly-build": process.env.TAVRENLY_BUILD ?? "",
-      "x-tavrenly-plan": plan,
+      "x-tavrenly-plan": of,
     },
     body,
     keepalive: body.length < SENT_AFTER_THE_PAGE,

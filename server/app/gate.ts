@@ -1,4 +1,5 @@
 import { redirect } from "next/navigation";
+import { planInWindow } from "../cloud/account-data.ts";
 import { authState } from "../cloud/connection.ts";
 import { nextStep } from "../cloud/routing.ts";
 import { deviceConfig } from "../device/config.ts";
@@ -22,6 +23,8 @@ export async function plannerGate(): Promise<void> {
   if (step) redirect(step);
   // Read before the plan: should that change meanwhile, the page finds out that it is old.
   await orSayWhy(stateVersion);
+  // A record of the next plan is then refused at worst, never taken for one of this.
+  await orSayWhy(planInWindow);
 }
 
 /** The framework keeps a failure's message from the browser, but not its digest: the page in its place shows that. */

@@ -1,5 +1,6 @@
+import { oncePerRequest } from "../device/request.ts";
 import * as localCopies from "../store/copies.ts";
-import { patiently } from "../store/db.ts";
+import { patiently, planNumber } from "../store/db.ts";
 import { usesCloud } from "./connection.ts";
 
 /** The plan that the settings sum up, start over and put back: the one that is in use at each call. */
@@ -14,8 +15,9 @@ const inPlan = async <T>(work: (plan: typeof localCopies) => T) => {
 };
 
 /** Another text once the numbers of tasks and activities may belong to others. */
-export const planInWindow = async () =>
-  (await usesCloud()) ? "account" : String(localCopies.localPlanNumber());
+export const planInWindow = oncePerRequest(async () =>
+  (await usesCloud()) ? "account" : String(await patiently(() => planNumber())),
+);
 
 export const dataSummary = () => inPlan((plan) => plan.localSummary());
 export const dataCopies = () => inPlan((plan) => plan.localCopies());

@@ -49,6 +49,8 @@ export type DeviceConfig = Bindings & {
   cloudConnectOffered?: boolean;
   /** What was bound when each copy of the local database was made, by the copy's file name. */
   copies?: Record<string, Bindings>;
+  /** What was bound to the local plan with this number, while another one takes its place. */
+  replaced?: Bindings & { plan: number };
   /** The connectors of its account that an agent last reported. */
   fromAccount?: Partial<Record<Agent, { names: string[]; at: string }>>;
   codexHooksSeen?: boolean;
@@ -220,6 +222,28 @@ export function keepOnlyCopies(copyIds: string[]): void {
   const { copies = {} } = deviceConfig();
   const kept = only(copies, copyIds);
   if (Object.keys(kept).length < Object.keys(copies).length) updateDevice({ copies: kept });
+}
+
+/** Notes what is bound to the local plan with this number, before anything of it is forgotten. */
+export function beginReplacing(plan: number): void {
+  const { folders, servers, areaFolders, taskFolders } = deviceConfig();
+  updateDevice({ replaced: { plan, folders, servers, areaFolders, taskFolders } });
+}
+
+/**
+ * `plan` is the number of the plan that is there now. Is it still the one that was to be replaced, what was bound to
+ * it comes back. A disk that is full by then keeps the note: the next start reads it and gets here again.
+ */
+export function endReplacing(plan: number): void {
+  const { replaced, ...config } = deviceConfig();
+  if (!replaced) return;
+  const { plan: before, ...bindings } = replaced;
+  held.config = before === plan ? { ...config, ...bindings } : config;
+  try {
+    updateDevice({});
+  } catch (failure) {
+    console.error("[ombrisk] the folders of the plan couldn't be saved", failure);
+  }
 }
 
 const taskKey = (scope: Scope, taskId: number) => (scope === "local" ? `local:${taskId}` : String(taskId));

@@ -6,7 +6,7 @@ import { missingFrom } from "../domain/needs.ts";
 import { cut } from "../domain/text.ts";
 import type { Agent, ApprovalItem, Session, Surface, Task } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
-import { pendingFolderApprovals } from "./folder-requests.ts";
+import { clearFolderApprovals, pendingFolderApprovals } from "./folder-requests.ts";
 import {
   type FromElsewhere,
   type Held,
@@ -200,6 +200,12 @@ export async function approve(id: string): Promise<LaunchResult> {
 export async function deny(id: string): Promise<void> {
   const approval = take(approvals, id);
   if (approval) await settle(approval, "denied", { note: "Refused on the computer" });
+}
+
+/** Forgets all that waits for the user's leave: what it is about is gone. */
+export function clearApprovals(): void {
+  approvals.clear();
+  clearFolderApprovals();
 }
 
 const GONE = "That session is gone.";

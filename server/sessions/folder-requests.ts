@@ -56,6 +56,8 @@ const findTask = async (id: string) => (/^\d+$/.test(id) ? store.getTask(Number(
 
 export const pendingFolderApprovals = (): FolderApproval[] => pendingIn(folderApprovals);
 
+export const clearFolderApprovals = () => folderApprovals.clear();
+
 export const isFolderApproval = (id: string): boolean => folderApprovals.has(id);
 
 /** Gives the project, area or task its folder, as the user allowed. */

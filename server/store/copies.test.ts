@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { deviceConfig, projectFolder, setProjectFolder } from "../device/config.ts";
@@ -135,6 +135,38 @@ test("a copy that fails leaves the plan and the other copies alone", () => {
   mkdirSync(join(folder, "ombrisk-copy.unfinished", "x"), { recursive: true });
   expect(() => resetLocal("sample")).toThrow();
   expect([copyFiles(), listTasks().length]).toEqual([before, 1]);
+});
+
+test("the folders on this computer stay with their plan when the disk fills while it is replaced", () => {
+  resetLocal("sample");
+  setProjectFolder("ombrisk", folder);
+  const restart = () => {
+    rmSync(deviceFile, { recursive: true, force: true });
+    freshStart({ folder });
+  };
+  // Where the computer's file is written before it takes the place of the old one.
+  const deviceFile = join(folder, `device.json.${process.pid}.tmp`);
+  const fillDisk = (when: string, then = "1") => {
+    db().define("fill_disk", () => mkdirSync(deviceFile, { recursive: true }));
+    db().exec(`CREATE TEMP TRIGGER fills ${when} ON main.areas BEGIN SELECT fill_disk(1), ${then}; END`);
+  };
+
+  fillDisk("BEFORE DELETE", "RAISE(ABORT, 'database or disk is full')");
+  expect(() => resetLocal("empty")).toThrow("disk is full");
+  expect([localSummary().tasks, projectFolder("ombrisk")]).toEqual([28, folder]);
+  restart();
+  expect([localSummary().tasks, projectFolder("ombrisk")]).toEqual([28, folder]);
+
+  fillDisk("AFTER INSERT");
+  resetLocal("empty");
+  expect([localSummary().tasks, projectFolder("ombrisk")]).toEqual([0, null]);
+  restart();
+  expect([localSummary().tasks, projectFolder("ombrisk")]).toEqual([0, null]);
+
+  fillDisk("AFTER INSERT");
+  restoreLocal(localCopies()[0]!.id);
+  restart();
+  expect([localSummary().tasks, projectFolder("ombrisk")]).toEqual([28, folder]);
 });
 
 test("only copies can be deleted or restored", () => {

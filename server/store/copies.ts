@@ -1,9 +1,16 @@
 import { existsSync, readdirSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { bringBackForCopy, forgetAll, keepForCopy, keepOnlyCopies } from "../device/config.ts";
+import {
+  beginReplacing,
+  bringBackForCopy,
+  endReplacing,
+  forgetAll,
+  keepForCopy,
+  keepOnlyCopies,
+} from "../device/config.ts";
 import { removeFile, removeLeftovers } from "../device/protected-files.ts";
 import type { DataCopy, DataSummary } from "../domain/types.ts";
-import { db, localDbPath } from "./db.ts";
+import { db, localDbPath, planNumber } from "./db.ts";
 import { fileStamp } from "./migrate.ts";
 import { seedLocal } from "./seed.ts";
 import { Connection, isBusy } from "./sqlite.ts";
@@ -56,11 +63,6 @@ export function localSummary(): DataSummary {
   return countsIn(db());
 }
 
-/** Counts how often the plan was replaced. Tasks and activities are numbered from 1 again each time. */
-export function localPlanNumber(): number {
-  return db().one<{ user_version: number }>("PRAGMA main.user_version")!.user_version;
-}
-
 /** Fails while another program writes to the file: whoever tries again then makes only one copy. */
 function writable(): Connection {
   const connection = db();
@@ -71,13 +73,8 @@ function writable(): Connection {
 /** Starts over with the sample plan or with nothing but the areas. The present plan stays as a copy. */
 export function resetLocal(mode: "sample" | "empty"): void {
   const connection = writable();
-  const ids = planIds(connection);
   makeLocalCopy(connection, mode);
-  connection.transaction(() => {
-    emptyPlan(connection);
-    seedLocal(connection, mode);
-  });
-  forgetAll("local", ids.projects, ids.areas);
+  replacePlan(connection, () => seedLocal(connection, mode));
 }
 
 /** Brings a copy's plan back, with its folders on this computer. The present plan stays as a copy. */
@@ -85,19 +82,35 @@ export function restoreLocal(id: string): void {
   if (!copyNames().includes(id)) throw new Error(GONE);
   if (!holdsPlan(join(folder(), id))) throw new Error(HOLLOW);
   const connection = writable();
-  const ids = planIds(connection);
   makeLocalCopy(connection, "restore", id);
   connection.run("ATTACH ? AS kept", join(folder(), id));
   try {
-    connection.transaction(() => {
-      emptyPlan(connection);
+    const fill = () => {
       for (const table of PLAN_TABLES) bringBack(connection, table);
-    });
+    };
+    replacePlan(connection, fill, id);
   } finally {
     connection.run("DETACH kept");
   }
-  forgetAll("local", ids.projects, ids.areas);
-  bringBackForCopy(id);
+}
+
+/**
+ * The plan goes together with its folders on this computer, which stand in another file. They change first and come
+ * back when storing the new plan fails, or is cut off.
+ */
+function replacePlan(connection: Connection, fill: () => void, copyId?: string): void {
+  const ids = planIds(connection);
+  beginReplacing(planNumber());
+  try {
+    forgetAll("local", ids.projects, ids.areas);
+    if (copyId) bringBackForCopy(copyId);
+    connection.transaction(() => {
+      emptyPlan(connection);
+      fill();
+    });
+  } finally {
+    endReplacing(planNumber());
+  }
 }
 
 /** No copy is made of an empty plan: one without data, or without a table, has lost them since. */
@@ -131,10 +144,11 @@ function makeLocalCopy(connection: Connection, reason: DataCopy["reason"], spare
   const name = `ombrisk-before-${reason}-${fileStamp()}`;
   let id = `${name}.db`;
   for (let next = 2; existsSync(join(folder(), id)); next++) id = `${name}-${next}.db`;
+  const ids = planIds(connection);
+  // A copy without its folders would look whole.
+  keepForCopy(id, ids.projects, ids.areas);
   connection.copyTo(join(folder(), id));
 
-  const ids = planIds(connection);
-  keepForCopy(id, ids.projects, ids.areas);
   // After the clock was set back, the new copy counts as the oldest.
   const pushedOut = copyNames()
     .slice(KEPT_COPIES)
@@ -175,7 +189,7 @@ function planIds(connection: Connection): { projects: string[]; areas: string[] 
 function emptyPlan(connection: Connection): void {
   for (const table of PLAN_TABLES.toReversed()) connection.run(`DELETE FROM main.${table}`);
   connection.run("DELETE FROM main.sqlite_sequence");
-  connection.exec(`PRAGMA main.user_version = ${localPlanNumber() + 1}`);
+  connection.exec(`PRAGMA main.user_version = ${planNumber() + 1}`);
 }
 
 /** Copies the columns that both files have: a copy can be older than a column. */

@@ -1,5 +1,6 @@
 import { chmodSync, mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { endReplacing } from "../device/config.ts";
 import { dataDir } from "../device/data-dir.ts";
 import { processWide } from "../device/process-wide.ts";
 import { addColumns, migrate, once } from "./migrate.ts";
@@ -17,6 +18,11 @@ const held = processWide("local-db", () => ({ connection: null as Connection | n
 export function db(): Connection {
   held.connection ??= open(localDbPath());
   return held.connection;
+}
+
+/** Counts how often the plan was replaced. Tasks and activities are numbered from 1 again each time. */
+export function planNumber(connection = db()): number {
+  return connection.one<{ user_version: number }>("PRAGMA main.user_version")!.user_version;
 }
 
 const TRY_AGAIN = 25;
@@ -64,6 +70,7 @@ function open(path: string): Connection {
       seedLocal(connection, process.env.OMBRISK_SEED === "empty" ? "empty" : "sample");
     });
     migrate(connection);
+    endReplacing(planNumber(connection));
     connection.exec("PRAGMA busy_timeout = 0");
     return connection;
   } catch (error) {

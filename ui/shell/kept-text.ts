@@ -102,6 +102,25 @@ export function takeTexts(fields: string): string[] {
   return texts.filter((text) => text.trim());
 }
 
+/** Has the next page take what is written in a dialog when this one goes, such as after an update of the planner. */
+export function useNextPage(key: string, now: () => unknown): void {
+  const keep = useEffectEvent(() => {
+    const kept = now();
+    if (kept) sessionStorage.setItem(key, JSON.stringify(kept));
+  });
+  useEffect(() => {
+    const onHide = () => keep();
+    window.addEventListener("pagehide", onHide);
+    return () => window.removeEventListener("pagehide", onHide);
+  }, []);
+}
+
+export function takeFromLastPage<Kept>(key: string): Kept | null {
+  const kept = sessionStorage.getItem(key);
+  sessionStorage.removeItem(key);
+  return kept && JSON.parse(kept);
+}
+
 /**
  * A stored text that is edited in place: it is saved when the user leaves it. `save` is also given the text that
  * the user began with, and answers nothing when there is nothing to save: then the stored text shows again.

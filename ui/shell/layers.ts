@@ -255,6 +255,17 @@ export function useEscape(onEscape: (event: KeyboardEvent) => void) {
   useLayoutEffect(() => enter({ openers: [], close: (_, event) => call(event as KeyboardEvent) }), []);
 }
 
+/**
+ * Closes menus and questions whose records are gone. A dialog stays with what was typed in it, and so does all that
+ * lies over it.
+ */
+export function closeMenus(): void {
+  const isDialog = ({ panel, modal }: Layer) => modal && panel?.current?.getAttribute("role") === "dialog";
+  const dialog = stack.findIndex(isDialog);
+  const menus = dialog < 0 ? stack : stack.slice(0, dialog);
+  for (const layer of menus.toReversed()) if (layer.panel) layer.close("escape", new Event("escape"));
+}
+
 const contain = (event: SyntheticEvent) => {
   event.isPropagationStopped = () => true;
 };

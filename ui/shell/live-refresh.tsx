@@ -8,6 +8,7 @@ import { desktop } from "./bridge.ts";
 import { listen } from "./events.ts";
 import { saveFailedTexts } from "./kept-text.ts";
 import { publishLaunchState } from "./launch-state.ts";
+import { closeMenus } from "./layers.ts";
 import { useRefresh } from "./refresh.ts";
 import { toast } from "./ui.tsx";
 
@@ -43,7 +44,11 @@ export function LiveRefresh({
 }: Props) {
   const refresh = useRefresh();
   const shown = useRef<string>(undefined);
-  useLayoutEffect(() => showPlan(plan), [plan]);
+  useLayoutEffect(() => {
+    showPlan(plan);
+    // Before the next one is told: a choice that a menu hands over as it closes is of this plan.
+    return closeMenus;
+  }, [plan]);
   useEffect(() => {
     // An action has the page read its data again by itself: that needn't be repeated.
     if (version) shown.current = asOfToday(version);

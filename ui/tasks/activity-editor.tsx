@@ -1,6 +1,6 @@
 "use client";
 
-import { useRef, useState } from "react";
+import { useEffect, useRef, useState } from "react";
 import { timeOf } from "../../server/domain/dates.ts";
 import type { Area, EventOccurrence } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
@@ -8,6 +8,7 @@ import { useAction } from "../shell/action.ts";
 import { ConfirmDialog } from "../shell/dialog.tsx";
 import { useShellEvent } from "../shell/events.ts";
 import { Icon } from "../shell/icons.tsx";
+import { takeFromLastPage, useNextPage } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { Button, toast } from "../shell/ui.tsx";
 import { type ActivityValues, activityValues, endOf, isChanged, summaryOf } from "./activity-values.ts";
@@ -22,18 +23,27 @@ type ActivityEditorProps = {
   plan: string;
 };
 
-type Opened = { occurrence: EventOccurrence; plan: string; time: number };
+type Opened = {
+  occurrence: EventOccurrence;
+  /** As the last page left it. */
+  values?: ActivityValues;
+  plan: string;
+  time: number;
+};
+
+const KEY = "tavrenly:activity";
 
 /** The dialog for an activity that is in the calendar: one in the planner's layout. */
 export function ActivityEditor({ areas, plan }: ActivityEditorProps) {
   const [opened, setOpened] = useState<Opened | null>(null);
   useShellEvent("ombrisk:activity", (occurrence) => setOpened({ occurrence, plan, time: Date.now() }));
+  useEffect(() => setOpened(takeFromLastPage(KEY)), []);
   if (!opened) return null;
   return (
     <Editor
       key={opened.time}
       areas={areas}
-      occurrence={opened.occurrence}
+      opened={opened}
       isGone={opened.plan !== plan}
       // An activity opened meanwhile stays.
       onClose={() => setOpened((current) => (current === opened ? null : current))}
@@ -43,20 +53,23 @@ export function ActivityEditor({ areas, plan }: ActivityEditorProps) {
 
 type EditorProps = {
   areas: readonly Area[];
-  occurrence: EventOccurrence;
+  opened: Opened;
   /** Its plan was replaced: another activity may have its number. */
   isGone: boolean;
   onClose: () => void;
 };
 
-function Editor({ areas, occurrence, isGone, onClose }: EditorProps) {
+function Editor({ areas, opened, isGone, onClose }: EditorProps) {
+  const { occurrence } = opened;
   const t = useTranslation();
   const { run, pending } = useAction();
-  const [values, setValues] = useState(() => activityValues(occurrence));
+  const [values, setValues] = useState(() => opened.values ?? activityValues(occurrence));
   const [deleting, setDeleting] = useState(false);
   const titleField = useRef<HTMLInputElement>(null);
   const title = values.title.trim();
   const changed = isChanged(values, occurrence);
+  // What is being saved arrives after the page, too.
+  useNextPage(KEY, () => changed && !pending && { ...opened, values });
 
   function choose(changes: Partial<ActivityValues>, final = true) {
     setValues((now) => ({ ...now, ...changes }));

@@ -1,5 +1,6 @@
-import { useEffect, useEffectEvent, useState } from "react";
+import { useEffect, useState } from "react";
 import type { AddDefaults } from "../shell/events.ts";
+import { takeFromLastPage, useNextPage } from "../shell/kept-text.ts";
 import { isPageCovered, isWriting } from "../shell/layers.ts";
 import { type Draft, isBegun, newDraft } from "./quick-add-values.ts";
 
@@ -15,23 +16,13 @@ type Drafts = {
   failed: Draft[];
 };
 
-/** They outlive their page, such as one that loads again after an update of the planner. */
+/** They outlive their page. */
 export function useDrafts() {
   const [{ open, failed }, setDrafts] = useState<Drafts>({ failed: [] });
   const waits = !open && failed.length > 0;
 
-  const keep = useEffectEvent(() => {
-    const begun = [open, ...failed].filter((draft) => draft && isBegun(draft));
-    sessionStorage.setItem(KEY, JSON.stringify(begun));
-  });
-  useEffect(() => {
-    const kept = sessionStorage.getItem(KEY);
-    sessionStorage.removeItem(KEY);
-    if (kept) setDrafts({ failed: JSON.parse(kept) });
-    const onHide = () => keep();
-    window.addEventListener("pagehide", onHide);
-    return () => window.removeEventListener("pagehide", onHide);
-  }, []);
+  useNextPage(KEY, () => [...(open ? [open] : []), ...failed].filter(isBegun));
+  useEffect(() => setDrafts({ failed: takeFromLastPage(KEY) ?? [] }), []);
 
   // By now the user may be writing somewhere else, and the dialog would take the rest of the word.
   useEffect(() => {

@@ -26,7 +26,6 @@ import { plannerGate } from "../gate.ts";
 /** The frame around every page of the planner. */
 export default async function PlannerLayout({ children }: { children: ReactNode }) {
   await plannerGate();
-  // Before any record is read: one of the next plan is then refused at worst, not mistaken.
   const plan = await planInWindow();
   const { approvals, ...shell } = await shellData();
   const { isLooking, ...execution } = await executionData(shell.projects, shell.areas);

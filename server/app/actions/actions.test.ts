@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { addDaysStr, dateOnly, fmtDay, parseLocal, todayStr } from "../../domain/dates.ts";
+import { askForFolder, type FolderApproval } from "../../sessions/folder-requests.ts";
 import type { TaskPatch } from "../../store/contract.ts";
 import { store } from "../../store/facade.ts";
 import { freshStart } from "../../store/fresh-start.testing.ts";
@@ -204,7 +205,7 @@ test("settings that make no sense are refused whole", async () => {
 });
 
 test("starting over and putting back refuse what they don't know", async () => {
-  await task("Kept");
+  const { id } = await task("Kept");
   expect(await actions.resetDataAction("all" as "empty")).toEqual({
     ok: false,
     error: "Pick the sample data or an empty start.",
@@ -214,4 +215,9 @@ test("starting over and putting back refuse what they don't know", async () => {
   }
   expect(await actions.deleteCopyAction("ombrisk.db")).toMatchObject({ ok: false });
   expect(await store.listTasks()).toHaveLength(1);
+
+  const asked = await askForFolder({ kind: "task", id: String(id) }, "/", "agent");
+  await actions.resetDataAction("empty");
+  expect((await task("With its number")).id).toBe(id);
+  expect(await actions.approveLaunchAction((asked as FolderApproval).id)).toMatchObject({ ok: false });
 });

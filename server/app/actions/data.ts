@@ -1,5 +1,6 @@
 import { deleteCopy, resetData, restoreCopy } from "../../cloud/account-data.ts";
 import type { ActionResult } from "../../domain/types.ts";
+import { clearApprovals } from "../../sessions/approvals.ts";
 import { errorText, refreshAndAnswer, refuse } from "./guard.ts";
 
 const GONE = "That copy isn't there any more.";
@@ -28,6 +29,8 @@ export async function deleteCopyAction(id: string): Promise<ActionResult> {
 async function replacing(replace: () => Promise<void>, message?: string): Promise<ActionResult> {
   try {
     await replace();
+    // Another task may have the number of the one that an agent asked for.
+    clearApprovals();
   } catch (failure) {
     return refreshAndAnswer(refuse(errorText(failure)));
   }
