@@ -162,28 +162,20 @@ export function AreasMenu({ areas, anchor, usage, onClose, onDeleted }: AreasMen
   if (deleting) {
     const projects = sum(areas.map(({ id }) => usage.areas.get(id)?.projects));
     const tasks = sum(areas.map(({ id }) => usage.areas.get(id)?.tasks));
-    const deleteAll = () => {
-      runInTurn(
-        ({ id }) => actions.deleteAreaAction(id),
-        tasks > 0 ? t("Deleted {0}. Their tasks moved to the Inbox.", [count]) : t("Deleted {0}", [count]),
-      );
-      onDeleted();
-      onClose();
-    };
     return (
-      <ConfirmDialog
-        title={t("Delete {0}?", [count])}
-        confirmLabel={t("Delete areas")}
-        danger
-        onConfirm={deleteAll}
-        onCancel={onClose}
+      <DeleteSelected
+        {...{ items: areas, count, onDeleted, onClose }}
+        label={t("Delete areas")}
+        remove={actions.deleteAreaAction}
+        message={
+          tasks > 0 ? t("Deleted {0}. Their tasks moved to the Inbox.", [count]) : t("Deleted {0}", [count])
+        }
       >
         {sentences(
-          `${areas.map(({ name }) => name).join(", ")}.`,
           projects > 0 && t("{0} in them will be deleted too.", [t.count(projects, "project")]),
           tasks > 0 ? tasksToInbox(t, tasks) : t("They have no tasks."),
         )}
-      </ConfirmDialog>
+      </DeleteSelected>
     );
   }
   return (
@@ -202,6 +194,45 @@ export function AreasMenu({ areas, anchor, usage, onClose, onDeleted }: AreasMen
         {t("Delete {0}…", [count])}
       </PopoverItem>
     </Popover>
+  );
+}
+
+type DeleteSelectedProps = Pick<AreasMenuProps, "onDeleted" | "onClose"> & {
+  items: readonly { id: string; name: string }[];
+  count: string;
+  label: string;
+  remove: (id: string) => Promise<ActionResult>;
+  message: string;
+  children: string;
+};
+
+/** Asks before a whole selection is deleted. */
+export function DeleteSelected({
+  items,
+  count,
+  label,
+  remove,
+  message,
+  children,
+  ...on
+}: DeleteSelectedProps) {
+  const t = useTranslation();
+  const runInTurn = useRunInTurn(items);
+  const deleteAll = () => {
+    runInTurn(({ id }) => remove(id), message);
+    on.onDeleted();
+    on.onClose();
+  };
+  return (
+    <ConfirmDialog
+      title={t("Delete {0}?", [count])}
+      confirmLabel={label}
+      danger
+      onConfirm={deleteAll}
+      onCancel={on.onClose}
+    >
+      {sentences(`${items.map(({ name }) => name).join(", ")}.`, children)}
+    </ConfirmDialog>
   );
 }
 

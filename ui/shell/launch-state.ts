@@ -88,12 +88,12 @@ export function useComputer(id: string | null | undefined): Device | undefined {
   return computers.find((computer) => computer.id === id);
 }
 
-/** The time, read anew every `period` milliseconds. */
-export function useClock(period = 15_000): number {
-  const [now, setNow] = useState(Date.now);
+/** The time, read anew every `period` milliseconds. What the server draws too begins with the page's own time. */
+export function useClock(period = 15_000, ofPage?: number): number {
+  const [now, setNow] = useState(ofPage ?? Date.now);
   useEffect(() => {
     const timer = setInterval(() => setNow(Date.now()), period);
     return () => clearInterval(timer);
   }, [period]);
-  return now;
+  return Math.max(now, ofPage ?? 0);
 }

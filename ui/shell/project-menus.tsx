@@ -11,6 +11,7 @@ import { useAction } from "./action.ts";
 import {
   ColorSwatches,
   common,
+  DeleteSelected,
   MENU_WIDTH,
   type MenuProps,
   sentences,
@@ -150,30 +151,22 @@ export function ProjectsMenu({ projects, areas, anchor, usage, onClose, onDelete
   }
   if (deleting) {
     const tasks = sum(projects.map(({ id }) => usage.projects.get(id)?.tasks));
-    const deleteAll = () => {
-      runInTurn(
-        ({ id }) => actions.deleteProjectAction(id),
-        tasks > 0 ? t("Deleted {0}. Their tasks stay in their areas.", [count]) : t("Deleted {0}", [count]),
-      );
-      onDeleted();
-      onClose();
-    };
     return (
-      <ConfirmDialog
-        title={t("Delete {0}?", [count])}
-        confirmLabel={t("Delete projects")}
-        danger
-        onConfirm={deleteAll}
-        onCancel={onClose}
+      <DeleteSelected
+        {...{ items: projects, count, onDeleted, onClose }}
+        label={t("Delete projects")}
+        remove={actions.deleteProjectAction}
+        message={
+          tasks > 0 ? t("Deleted {0}. Their tasks stay in their areas.", [count]) : t("Deleted {0}", [count])
+        }
       >
         {sentences(
-          `${projects.map(({ name }) => name).join(", ")}.`,
           tasks > 0
             ? tasksStay(t, tasks, tasks === 1 ? t("its area") : t("their areas"))
             : t("They have no tasks."),
           t("Their folders and agent settings are removed."),
         )}
-      </ConfirmDialog>
+      </DeleteSelected>
     );
   }
   const done: ActionResult = { ok: true };

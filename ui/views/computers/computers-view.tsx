@@ -1,7 +1,7 @@
 "use client";
 
 import Link from "next/link";
-import { type ReactNode, useEffect, useState } from "react";
+import { type ReactNode, useState } from "react";
 import type { Computer, SessionBrief } from "../../../server/app/data/computers-page.ts";
 import { AGENT_LABEL } from "../../../server/domain/agents.ts";
 import { platformName } from "../../../server/domain/computers.ts";
@@ -9,6 +9,7 @@ import { actions } from "../../actions.ts";
 import { useAction, useOptimisticList } from "../../shell/action.ts";
 import { AgentIcon, Icon, SurfaceIcon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
+import { useClock } from "../../shell/launch-state.ts";
 import { InlineName } from "../../shell/row-controls.tsx";
 import { Button, IconButton } from "../../shell/ui.tsx";
 import { surfacePhrase } from "../../tasks/session-words.ts";
@@ -23,7 +24,7 @@ const renamed = (_: string[], name: string) => [name];
 export function ComputersView({ computer }: { computer: Computer }) {
   const t = useTranslation();
   const { pending, run } = useAction();
-  const now = useClock(computer.now);
+  const now = useClock(30_000, computer.now);
   const [[name = ""], showName] = useOptimisticList([computer.name], renamed);
   const { id, platform, appVersion, checkedAt, sessions, more } = computer;
   const [renaming, setRenaming] = useState(false);
@@ -121,16 +122,6 @@ export function ComputersView({ computer }: { computer: Computer }) {
       </article>
     </section>
   );
-}
-
-/** The time in milliseconds, at most half a minute old. */
-function useClock(ofPage: number): number {
-  const [clock, setClock] = useState(ofPage);
-  useEffect(() => {
-    const timer = setInterval(() => setClock(Date.now()), 30_000);
-    return () => clearInterval(timer);
-  }, []);
-  return Math.max(clock, ofPage);
 }
 
 function Row({ label, children }: { label: string; children: ReactNode }) {
