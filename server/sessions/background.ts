@@ -25,12 +25,6 @@ export function startBackground(): void {
     Promise.all([refreshAgentModels("claude"), refreshAgentModels("codex")]),
   );
   runEvery(MINUTE, "project links", linkProjects);
-  setInterval(followTimeZone, MINUTE);
-}
-
-/** A laptop travels. The runtime asks the system for its time zone only when this variable is written. */
-function followTimeZone(): void {
-  if (process.env.TZ === undefined) delete process.env.TZ;
 }
 
 /** The desktop process holds the other end of our standard input and never writes: it ends when that process does. */

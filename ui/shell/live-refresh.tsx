@@ -112,7 +112,8 @@ function poller(shown: RefObject<string | undefined>, refresh: () => void, refre
     asking = true;
     const before = shown.current;
     try {
-      const answer = await (await fetch("/api/state", { cache: "no-store" })).json();
+      const headers = { "x-tavrenly-zone": Intl.DateTimeFormat().resolvedOptions().timeZone };
+      const answer = await (await fetch("/api/state", { cache: "no-store", headers })).json();
       publishLaunchState(answer);
       saveFailedTexts();
       const now = asOfToday(answer?.version);

@@ -1,5 +1,7 @@
+import { followTimeZone } from "../../../device/time-zone.ts";
 import { appState } from "../../data/app-state.ts";
 
-export async function GET() {
+export async function GET(request: Request) {
+  followTimeZone(request.headers.get("x-tavrenly-zone"));
   return Response.json(await appState(), { headers: { "Cache-Control": "no-store" } });
 }
