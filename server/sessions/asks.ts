@@ -25,6 +25,14 @@ const askWaiters = processWide("ask-waiters", () => new Map<string, () => void>(
 /** How many permissions of each session are held at the moment. */
 const held = processWide("held-permissions", () => new Map<string, number>());
 
+/** Sessions whose agents ended their turn and haven't been heard since. */
+const resting = processWide("resting-agents", () => new Set<string>());
+
+export function noteTurn(sessionId: string, isOver: boolean): void {
+  if (isOver) resting.add(sessionId);
+  else resting.delete(sessionId);
+}
+
 /** Has the call that waits for this ask look at it again. False when none does. */
 function wakeAsk(askId: string): boolean {
   const wake = askWaiters.get(askId);
@@ -34,13 +42,17 @@ function wakeAsk(askId: string): boolean {
 
 /**
  * Hands the user's answer to the call that waits for it. Between two calls of the agent, its session stops asking all
- * the same.
+ * the same; one that won't call again by itself needs its user for that.
  */
 export async function passOnAnswer({ id, agent }: Session, ask: SessionAsk): Promise<void> {
   if (wakeAsk(ask.id) || ask.kind !== "question") return;
   const attention = attentionOf(await store.sessionEvents(id));
   if (attention?.kind !== "question" || attention.text !== ask.text) return;
-  await store.addSessionEvent(id, "answered", `Your answer waits for ${AGENT_LABEL[agent]}`);
+  const name = AGENT_LABEL[agent];
+  if (resting.has(id)) {
+    const text = `${name} stopped before your answer came. Tell it to go on, and it gets the answer.`;
+    await store.addSessionEvent(id, "waiting", text);
+  } else await store.addSessionEvent(id, "answered", `Your answer waits for ${name}`);
 }
 
 /** Takes an agent's question back: it is asked again in the agent's terminal. */

@@ -10,7 +10,7 @@ import { oneLine } from "../domain/text.ts";
 import type { Session, SessionAsk } from "../domain/types.ts";
 import { knownAttention } from "../store/attention.ts";
 import { store } from "../store/facade.ts";
-import { describeToolUse, holdsPermission, toolName, withdrawAsk } from "./asks.ts";
+import { describeToolUse, holdsPermission, noteTurn, toolName, withdrawAsk } from "./asks.ts";
 
 /** The program through which each session's agent was last heard. Some name it with every request. */
 const clients = processWide("session-clients", () => new Map<string, string>());
@@ -28,6 +28,7 @@ export async function noteClient(sessionId: string, name: unknown, version: unkn
 
 /** An agent that uses its tools no longer waits for the user. Its questions still do. */
 export async function noteAgentActivity(sessionId: string): Promise<void> {
+  noteTurn(sessionId, false);
   let attention = knownAttention(sessionId);
   if (attention === undefined) attention = attentionOf(await store.sessionEvents(sessionId))?.kind;
   if (!attention || attention === "question") return;
@@ -83,6 +84,7 @@ async function record({ sessionId, hookedId, kind, cli, payload }: HookSignal): 
     case "start":
       return;
     case "prompt": {
+      noteTurn(sessionId, false);
       const events = await store.sessionEvents(sessionId);
       if (!attentionOf(events) && checkedIn(events)) return;
       return store.addSessionEvent(sessionId, "working", `${agent} is working`);
@@ -97,6 +99,7 @@ async function record({ sessionId, hookedId, kind, cli, payload }: HookSignal): 
       return store.addSessionEvent(sessionId, issue.kind, issue.text);
     }
     default: {
+      if (kind !== "notify") noteTurn(sessionId, true);
       const notice = kind === "notify" ? noticeOf(payload, agent) : waits(agent);
       if (!notice) return noteAgentActivity(sessionId);
       // Claude Code tells of one permission twice.

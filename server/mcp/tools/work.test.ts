@@ -4,6 +4,7 @@ import { expect, test, vi } from "vitest";
 import { dataDir } from "../../device/data-dir.ts";
 import { issueSessionToken } from "../../device/tokens.ts";
 import { openAsk, passOnAnswer } from "../../sessions/asks.ts";
+import { type HookKind, recordSignal } from "../../sessions/signals.ts";
 import { store } from "../../store/facade.ts";
 import { connectAgent, startDay } from "../agent.testing.ts";
 
@@ -176,6 +177,16 @@ test("a question waits for its answer", async () => {
   const again = { task: key, question: "Big or small?" };
   expect(await agent.call("ask_user", again)).toBe("The user answered:\nBig");
   expect(await store.listAsks({ sessionIds: [sessionId] })).toHaveLength(2);
+
+  // The agent ended its turn, so that only its user can tell it to fetch the answer.
+  const hear = (kind: HookKind) =>
+    recordSignal({ sessionId, hookedId: sessionId, kind, cli: null, payload: {} });
+  const late = await openAsk(session, "question", "Now?", null, 60_000);
+  await hear("stop");
+  await answer(late.id, "Yes");
+  expect((await kinds()).at(-1)).toBe("waiting");
+  await hear("prompt");
+  expect(await agent.call("ask_user", { task: key, question: "Now?" })).toBe("The user answered:\nYes");
   await agent.expectRefusals([
     ["ask_user", { task: key, ask: "x" }, "This session has no such question. Ask it again with question."],
     ["ask_user", { task: key }, "Pass your question, or the ask a previous call returned."],

@@ -240,15 +240,22 @@ async function openQuestion(session: Session, question: string) {
 }
 
 /** An agent whose call broke off has no ask to come back with: it puts the same question again. */
-async function standingQuestion({ id }: Session, text: string) {
-  const newest = (await store.sessionEvents(id)).findLast(({ kind }) => !isNeutralEvent(kind));
-  const stands = newest?.kind === "answered" || (newest?.kind === "question" && newest.text === text);
-  if (!stands) return null;
-  const asks = await store.listAsks({ sessionIds: [id], status: ["pending", "answered"] });
-  const latest = asks.find(({ kind }) => kind === "question");
-  if (latest?.text !== text) return null;
-  const isOpen = latest.status === "pending" && Date.parse(latest.expiresAt) > Date.now();
-  return isOpen || acceptedAnswer(latest) !== null ? latest : null;
+async function standingQuestion(session: Session, text: string) {
+  const events = await store.sessionEvents(session.id);
+  const asked = events.findLastIndex(({ kind }) => kind === "question");
+  if (events[asked]?.text !== text) return null;
+  const since = events.slice(asked + 1);
+  const asks = await store.listAsks({ sessionIds: [session.id], status: ["pending", "answered"] });
+  const ask = asks.find((ask) => ask.kind === "question" && ask.text === text);
+  if (ask?.status === "pending") {
+    const isShown = since.every(({ kind }) => isNeutralEvent(kind));
+    return isShown && Date.parse(ask.expiresAt) > Date.now() ? ask : null;
+  }
+  const answer = acceptedAnswer(ask ?? null);
+  if (!ask || answer === null) return null;
+  // Who has the answer and asks the same again wants another.
+  const given = answeredText(session, "question", answer);
+  return since.some((event) => event.text === given) ? null : ask;
 }
 
 async function ownQuestion(session: Session, askId: string) {
