@@ -85,7 +85,10 @@ function defaults(): DeviceConfig {
 
 const configFile = () => join(dataDir(), "device.json");
 
-const held = processWide("device-config", () => ({ config: null as DeviceConfig | null }));
+const held = processWide("device-config", () => ({ config: null as DeviceConfig | null, changes: 0 }));
+
+/** How often this process has changed the record: pages show much of it. */
+export const deviceChanges = () => held.changes;
 
 /** This computer's record, read once. It is shared: change it with `updateDevice` and the operations below. */
 export function deviceConfig(): DeviceConfig {
@@ -97,6 +100,7 @@ export function updateDevice(patch: Partial<DeviceConfig>): DeviceConfig {
   const config = { ...deviceConfig(), ...patch };
   writeSecureJson(configFile(), config);
   held.config = config;
+  held.changes += 1;
   return config;
 }
 

@@ -72,7 +72,9 @@ test("has a new version after each change, and none without one", async () => {
   expect((await appState()).version).toBe(changed.version);
 
   updateDevice({ withoutAccount: true });
-  expect((await appState()).floatingScope).toBe("local");
+  const configured = await appState();
+  expect(configured.floatingScope).toBe("local");
+  expect(configured.version).not.toBe(changed.version);
 });
 
 test("tells nothing while a sign-in still needs its code", async () => {

@@ -2,6 +2,7 @@ import { createHash, randomBytes } from "node:crypto";
 import { codeFreshUntil } from "../../cloud/codes.ts";
 import { type AuthState, authState } from "../../cloud/connection.ts";
 import { nextStep } from "../../cloud/routing.ts";
+import { deviceChanges } from "../../device/config.ts";
 import { MODE } from "../../device/mode.ts";
 import { processWide } from "../../device/process-wide.ts";
 import { oncePerRequest } from "../../device/request.ts";
@@ -40,7 +41,9 @@ export const stateVersion = oncePerRequest(async (): Promise<string> => {
   const account = auth?.user.id.slice(0, 8) ?? "local";
   const held = approvalItems([]).map(({ id }) => id);
   const approvalsHash = createHash("sha1").update(held.join(","));
-  return [startToken, account, await store.stateVersion(), approvalsHash.digest("hex").slice(0, 8)].join("-");
+  // Both only grow, and so does their sum with every change.
+  const changes = (await store.stateVersion()) + deviceChanges();
+  return [startToken, account, changes, approvalsHash.digest("hex").slice(0, 8)].join("-");
 });
 
 /** Every window asks for this every few seconds, so it reads nothing for which there is no session or request. */
