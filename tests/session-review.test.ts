@@ -44,6 +44,8 @@ test("work that came back is read and sent back by key, and a half written reply
   await open("Tidy up");
   plan([{ until: "over" }]);
   await pane.getByRole("button", { name: "Request changes" }).press("Enter");
+  await page.reload();
+  await pane.getByLabel("What should change").waitFor();
   await page.keyboard.type("red");
   await press("Control+Enter");
   await pane.getByText("Claude Code is working on your changes since").waitFor();

@@ -113,6 +113,12 @@ test("words being written stay when the page fails to follow the plan and loads 
   await poll(page);
   await loaded;
   await row(page, "Water the roses").waitFor();
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.getAttribute("aria-label")))
+    .toBe("Title");
+  await page.keyboard.type(" carefully");
+  await press(page, "Enter");
+  await row(page, "Water the roses carefully").waitFor();
 });
 
 test("an open task stays while it leaves its page, and leaves its unsaved words when it is deleted", async () => {

@@ -1,7 +1,7 @@
-import { useState } from "react";
+import { useEffect, useEffectEvent, useState } from "react";
 import type { ActionResult, Session } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
-import { takeTexts } from "../shell/kept-text.ts";
+import { takeFromLastPage, takeTexts, useNextPage } from "../shell/kept-text.ts";
 import { AnswerForm, RequestChangesForm, wordsTo } from "./answer-forms.tsx";
 
 type Replied = Pick<Session, "id" | "agent">;
@@ -16,6 +16,10 @@ export function useReply(
   busy: boolean,
 ) {
   const [reply, setReply] = useState<Reply | null>(null);
+  const key = `tavrenly:reply to ${session.id}`;
+  useNextPage(key, () => !reply?.sent && reply);
+  const takeBack = useEffectEvent(() => setReply(takeFromLastPage(key)));
+  useEffect(() => takeBack(), []);
   const write = (questions: string[]) => setReply({ session, questions });
   // Once it is sent, it stays until the agent is seen at work.
   if (!reply || (reply.sent && !busy)) return { form: null, write };

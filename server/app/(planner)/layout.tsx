@@ -7,6 +7,7 @@ import { ImportOffer } from "../../../ui/onboarding/import-projects.tsx";
 import { Approvals } from "../../../ui/sessions/approvals.tsx";
 import { AreaWorkspace } from "../../../ui/sessions/area-workspace.tsx";
 import { ExecutionProvider } from "../../../ui/sessions/execution.tsx";
+import { CursorOfLastPage } from "../../../ui/shell/cursor.ts";
 import { AppHeader } from "../../../ui/shell/header.tsx";
 import { LiveRefresh } from "../../../ui/shell/live-refresh.tsx";
 import { CommandPalette } from "../../../ui/shell/palette.tsx";
@@ -44,6 +45,7 @@ export default async function PlannerLayout({ children }: { children: ReactNode 
         <CommandPalette projects={shell.projects} />
         <QuickAdd areas={shell.areas} projects={shell.projects} />
         <ActivityEditor plan={plan} areas={shell.areas} />
+        <CursorOfLastPage />
         <Toaster />
         {MODE === "desktop" && !deviceConfig().importOffered && <ImportOffer areas={shell.areas} />}
         <LiveRefresh plan={plan} version={await stateVersion()} isLooking={isLooking} />

@@ -1,0 +1,64 @@
+"use client";
+
+import { useEffect } from "react";
+import { takeFromLastPage, useNextPage } from "./kept-text.ts";
+
+const KEY = "tavrenly:cursor";
+
+/** An editor appears some time after its page. */
+const LATEST = 5_000;
+
+type Cursor = {
+  page: string;
+  label: string;
+  /** Among the fields of this label. */
+  index: number;
+  selection: [start: number, end: number] | null;
+};
+
+const pageNow = () => location.pathname + location.search;
+
+const fieldsOf = (label: string) => [
+  ...document.querySelectorAll<HTMLElement>(
+    `:is(input, textarea, [contenteditable="true"])[aria-label="${CSS.escape(label)}"]`,
+  ),
+];
+
+function cursorNow(): Cursor | null {
+  const field = document.activeElement as HTMLElement | null;
+  const label = field?.getAttribute("aria-label");
+  const index = label ? fieldsOf(label).indexOf(field!) : -1;
+  if (!label || index < 0) return null;
+  const { selectionStart: start, selectionEnd: end } = field as HTMLTextAreaElement;
+  return { page: pageNow(), label, index, selection: Number.isInteger(start) ? [start, end] : null };
+}
+
+/** Whether it is done, or something else has the cursor by now. */
+function putBack({ label, index, selection }: Cursor): boolean {
+  if (document.activeElement !== document.body) return true;
+  const field = fieldsOf(label)[index];
+  if (!field) return false;
+  field.focus();
+  if (selection) (field as HTMLTextAreaElement).setSelectionRange(...selection);
+  else getSelection()?.selectAllChildren(field);
+  if (!selection) getSelection()?.collapseToEnd();
+  return true;
+}
+
+/**
+ * A page that loads again, as after an update of the planner, has the cursor where the user was writing. The rest of
+ * the word would go to the page, where letters are commands.
+ */
+export function CursorOfLastPage(): null {
+  useNextPage(KEY, cursorNow);
+  useEffect(() => {
+    const last = takeFromLastPage<Cursor>(KEY);
+    if (last?.page !== pageNow()) return;
+    const end = performance.now() + LATEST;
+    const timer = setInterval(() => {
+      if (putBack(last) || performance.now() > end) clearInterval(timer);
+    }, 20);
+    return () => clearInterval(timer);
+  }, []);
+  return null;
+}
