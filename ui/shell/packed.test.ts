@@ -15,5 +15,5 @@ test("long lists of like records travel as tables and arrive as they were", () =
   };
   const packed = pack(data);
   expect(unpack(packed)).toEqual(JSON.parse(JSON.stringify(data)));
-  expect(pack(tasks).length).toBeLessThan(JSON.stringify(tasks).length / 3);
+  expect(pack(tasks).join("").length).toBeLessThan(JSON.stringify(tasks).length / 3);
 });

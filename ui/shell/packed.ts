@@ -1,22 +1,23 @@
-import { useMemo } from "react";
-
 /**
- * Much data on its way from a page's server side to its components, as one text. React would write and read it
- * value by value, which for thousands of records takes longer than all the rest.
+ * Much data on its way from a page's server side to its components, as texts. React would write and read it value by
+ * value, which for thousands of records takes longer than all the rest. The first text is the data; each field of a
+ * long list has its own, because a text above 128 kB has the engine ask the system for memory, which takes as long as
+ * to write it.
  */
-export type Packed<Data> = string & { readonly data?: Data };
+export type Packed<Data> = readonly string[] & { readonly data?: Data };
 
-export const pack = <Data>(data: Data): Packed<Data> => JSON.stringify(withTables(data));
+export function pack<Data>(data: Data): Packed<Data> {
+  const texts = [""];
+  texts[0] = JSON.stringify(withTables(data, texts));
+  return texts;
+}
 
-export const unpack = <Data>(packed: Packed<Data>): Data => withRows(JSON.parse(packed)) as Data;
-
-/** The same data while the text stays the same, so that what is drawn from it stays too. */
-export const usePacked = <Data>(packed: Packed<Data>): Data => useMemo(() => unpack(packed), [packed]);
+export const unpack = <Data>(packed: Packed<Data>): Data => withRows(JSON.parse(packed[0]!), packed) as Data;
 
 type Fields = Record<string, unknown>;
 
-/** A long list of like records, field by field. */
-type Table = { "~": Record<string, Cells>; length: number };
+/** A long list of like records, field by field: where the text of its cells stands. */
+type Table = { "~": Record<string, number>; length: number };
 
 /** All of them, or each different one and where it stands; without places they are all the one. */
 type Cells = unknown[] | { values: unknown[]; places?: number[] };
@@ -24,20 +25,20 @@ type Cells = unknown[] | { values: unknown[]; places?: number[] };
 /** A shorter list isn't worth it. */
 const LONG = 16;
 
-function withTables(value: unknown): unknown {
+function withTables(value: unknown, texts: string[]): unknown {
   if (Array.isArray(value)) {
-    const table = value.length >= LONG && isRecord(value[0]) ? tableOf(value) : null;
-    return table ?? value.map(withTables);
+    const table = value.length >= LONG && isRecord(value[0]) ? tableOf(value, texts) : null;
+    return table ?? value.map((item) => withTables(item, texts));
   }
   if (!isRecord(value)) return value;
-  return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, withTables(field)]));
+  return Object.fromEntries(Object.entries(value).map(([name, field]) => [name, withTables(field, texts)]));
 }
 
 const isRecord = (value: unknown): value is Fields =>
   typeof value === "object" && value !== null && !Array.isArray(value) && !("toJSON" in value);
 
 /** Null where one of them has other fields. */
-function tableOf(list: Fields[]): Table | null {
+function tableOf(list: Fields[], texts: string[]): Table | null {
   const names = Object.keys(list[0]!);
   for (const record of list) {
     if (!isRecord(record)) return null;
@@ -47,7 +48,8 @@ function tableOf(list: Fields[]): Table | null {
     }
     if (place !== names.length) return null;
   }
-  return { "~": Object.fromEntries(names.map((name) => [name, cellsOf(list, name)])), length: list.length };
+  const placeOf = (name: string) => texts.push(JSON.stringify(cellsOf(list, name))) - 1;
+  return { "~": Object.fromEntries(names.map((name) => [name, placeOf(name)])), length: list.length };
 }
 
 function cellsOf(list: Fields[], name: string): Cells {
@@ -68,16 +70,17 @@ function cellsOf(list: Fields[], name: string): Cells {
   return values.length === 1 ? { values } : { values, places };
 }
 
-function withRows(value: unknown): unknown {
-  if (Array.isArray(value)) return value.map(withRows);
+function withRows(value: unknown, texts: readonly string[]): unknown {
+  if (Array.isArray(value)) return value.map((item) => withRows(item, texts));
   if (!isRecord(value)) return value;
   if (!("~" in value)) {
-    for (const name in value) value[name] = withRows(value[name]);
+    for (const name in value) value[name] = withRows(value[name], texts);
     return value;
   }
   const { "~": fields, length } = value as Table;
   const names = Object.keys(fields);
-  const columns = Object.values(fields).map((cells) => {
+  const columns = Object.values(fields).map((text) => {
+    const cells: Cells = JSON.parse(texts[text]!);
     if (Array.isArray(cells)) return cells;
     const { values, places } = cells;
     return places ? places.map((place) => values[place]) : new Array(length).fill(values[0]);

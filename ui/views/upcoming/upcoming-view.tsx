@@ -9,8 +9,9 @@ import { DAYS_AHEAD, type DayGroup, dayGroups, type Filter } from "../../../serv
 import { GroupHead, ViewHeader } from "../../shell/heads.tsx";
 import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
-import { type Packed, usePacked } from "../../shell/packed.ts";
+import type { Packed } from "../../shell/packed.ts";
 import { Dot, Segmented } from "../../shell/ui.tsx";
+import { usePacked } from "../../shell/use-packed.ts";
 import { openActivity, openAdd } from "../../tasks/open.ts";
 import { type RowSection, RowSections } from "../../tasks/row-sections.tsx";
 import { TaskRow } from "../../tasks/task-row.tsx";

@@ -16,9 +16,10 @@ import {
 import type { WeekPlan } from "../../../server/domain/week.ts";
 import { ViewHeader } from "../../shell/heads.tsx";
 import { useTranslation } from "../../shell/language.tsx";
-import { type Packed, usePacked } from "../../shell/packed.ts";
+import type { Packed } from "../../shell/packed.ts";
 import { showAddress } from "../../shell/refresh.ts";
 import { cx } from "../../shell/ui.tsx";
+import { usePacked } from "../../shell/use-packed.ts";
 import { SelectedTask, useSelectedTask } from "../selected-task.tsx";
 import { useTaskEdits } from "../task-edits.ts";
 import { taskName } from "../task-look.ts";
