@@ -6,9 +6,12 @@ import { type App, startApp } from "./app.ts";
 /** A home folder with two clients' repositories and one more, in which an agent worked. */
 function homeWithWork(app: App) {
   const home = join(app.folder, "home");
+  // Written in one moment, or the latest folder would come first.
+  const now = new Date();
   const write = (path: string, text: string) => {
     mkdirSync(dirname(join(home, path)), { recursive: true });
     writeFileSync(join(home, path), text);
+    utimesSync(join(home, path), now, now);
   };
   for (const path of ["acme/api", "acme/web", "beta/app", "beta/shop", "notes"]) {
     write(`clients/${path}/.git/HEAD`, "ref: refs/heads/main");
