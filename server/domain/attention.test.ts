@@ -67,6 +67,14 @@ test("events read as one line, in the system's words or the agent's own", () => 
   expect(eventLine(event("waiting", "Waiting for you"), "pl")).toBe("Czeka na Ciebie");
   expect(eventLine(event("working", "Codex is working again"), "pl")).toBe("Codex znów pracuje");
   expect(eventLine(event("started"))).toBe("started");
+  const runs = event(
+    "environment",
+    "Codex says it runs as gpt-5, with the MCP servers time, a; the servers of its plugins b",
+  );
+  expect(eventLine(runs)).toBe(runs.text);
+  expect(eventLine(runs, "pl")).toBe(
+    "Codex pracuje jako gpt-5, z serwerami MCP time, a; serwerami wtyczek b",
+  );
 });
 
 test("the newest plan gives its steps back", () => {

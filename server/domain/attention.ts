@@ -1,6 +1,6 @@
 import { parseLocal } from "./dates.ts";
 import { isLiveSession } from "./sessions.ts";
-import { createTranslator } from "./translate.ts";
+import { createTranslator, type Translator } from "./translate.ts";
 import type { AgentPlan, Language, PlanStep, Session, SessionEvent } from "./types.ts";
 
 /** What a session's events, given oldest first, say about it. */
@@ -38,7 +38,6 @@ const WRITTEN_HERE: readonly string[] = [
   "picked_up",
   "connected",
   "mcp_status",
-  "environment",
   "waiting",
   "permission",
   "input",
@@ -122,7 +121,24 @@ export function eventLine(
     const done = steps.filter((line) => line.startsWith("[x]"));
     return t("Plan: {0} of {1} steps done", [done.length, steps.length]);
   }
+  if (kind === "environment") return environmentText(text || kind, t);
   return WRITTEN_HERE.includes(kind) ? t.generated(text || kind) : text || kind;
+}
+
+/** What an agent says it runs with is put together from these words and from names. */
+const RUNS = /* translated */ [
+  "runs as",
+  "runs with",
+  ", with",
+  "the MCP servers",
+  "the Claude account's connectors",
+  "the servers of its plugins",
+  "no other MCP servers",
+];
+
+export function environmentText(text: string, t: Translator): string {
+  if (t.language === "en") return text;
+  return text.replace("says it ", "").replace(new RegExp(RUNS.join("|"), "g"), (words) => t(words));
 }
 
 export function planOf(events: readonly SessionEvent[]): AgentPlan | null {

@@ -1,7 +1,7 @@
 import { memo, type ReactNode } from "react";
 import type { SessionItem, SessionWork } from "../../../server/app/data/sessions.ts";
 import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL } from "../../../server/domain/agents.ts";
-import { eventLine, mcpProblemsOf } from "../../../server/domain/attention.ts";
+import { environmentText, eventLine, mcpProblemsOf } from "../../../server/domain/attention.ts";
 import { dateOnly, fmtSpan } from "../../../server/domain/dates.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { Agent, SessionEvent } from "../../../server/domain/types.ts";
@@ -18,6 +18,7 @@ export function Facts({ item, work: { usage, events, isOutside }, now }: FactsPr
   const t = useTranslation();
   const { id, agent, surface, folder, branch, startedAt, cliSessionId } = item;
   const tokens = sessionTokens(usage);
+  const environment = textOf(events, "environment")?.replace(/^.*? says it /s, "");
   const origin = isOutside ? t("outside Tavrenly") : t("from Tavrenly");
   return (
     <dl className="fields grid-cols-[96px_minmax(0,1fr)]">
@@ -35,7 +36,7 @@ export function Facts({ item, work: { usage, events, isOutside }, now }: FactsPr
       <Fact label={t("Tokens")} value={tokenTotal(tokens) > 0 ? tokensLine(tokens, t.language) : null} />
       <Fact label={t("Model")} value={usage?.models.join(", ")} mono />
       <Fact label={t("Client")} value={textOf(events, "connected")?.replace(/^Connected from /, "")} />
-      <Fact label={t("Agent says")} value={textOf(events, "environment")?.replace(/^.*? says it /s, "")} />
+      <Fact label={t("Agent says")} value={environment && environmentText(environment, t)} />
       <Fact label={t("Not available")} value={mcpProblemsOf(events)} />
       <Fact label={t("Session")} value={id} mono />
       <Fact label={agent === "codex" ? t("Codex session") : t("Claude session")} value={cliSessionId} mono />
@@ -71,7 +72,8 @@ function Fact({ label, icon, value, mono }: FactProps) {
 }
 
 type LogProps = {
-  /** Null until they are known. */ events: readonly SessionEvent[] | null;
+  /** Null until they are known. */
+  events: readonly SessionEvent[] | null;
   agent: Agent;
   today: string;
 };
