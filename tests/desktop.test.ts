@@ -51,6 +51,8 @@ test("closed, the planner stays in the tray, and it starts as it was left", asyn
   expect((await desktop.see()).tray!.menu[1]).toMatchObject({ checked: true });
   expect(Object.values((await desktop.see()).loginItems)).toMatchObject([{ args: ["--hidden"] }]);
 
+  await page.keyboard.press("c");
+  await page.keyboard.type("Half a ta");
   await press({ do: "close", window: 1 });
   expect(await startAgain(desktop)).toBe(0);
   expect(await windowOf(desktop)).toMatchObject({ visible: true });
@@ -70,6 +72,7 @@ test("closed, the planner stays in the tray, and it starts as it was left", asyn
   await next.press({ do: "choose", menu: "tray", item: "Otwórz Tavrenly" });
   expect(await windowOf(next)).toMatchObject({ visible: true, maximized: true });
   expect(await titlesOf(next)).toEqual([]);
+  expect(await hidden.getByRole("dialog").getByRole("textbox").first().inputValue()).toBe("Half a ta");
   await next.quit();
 });
 

@@ -3,6 +3,7 @@ import { withChanges } from "../../server/domain/text-changes.ts";
 import type { ActionResult } from "../../server/domain/types.ts";
 import { hadNoAnswer } from "../actions.ts";
 import { type useAction, useOptimisticValue } from "./action.ts";
+import { desktop } from "./bridge.ts";
 
 /* What the user typed stays until the server has it, whatever the page reads, closes or loads again meanwhile. */
 
@@ -18,13 +19,19 @@ type Typed = {
 
 const KEY = "tavrenly:typed-texts";
 
+/** More than anybody is in the middle of writing. */
+const MOST = 100;
+
+/** The desktop app shows the planner in one window, where what was typed outlasts the app. Browsers have many. */
+const storage = () => (desktop() ? localStorage : sessionStorage);
+
 /** Typed texts that the server doesn't have yet, by the names of their fields. */
 const unsaved = new Map<string, Typed>(ofLastPage());
 const watchers = new Set<() => void>();
 
 function ofLastPage(): [string, Typed][] {
   try {
-    return JSON.parse(sessionStorage.getItem(KEY) ?? "[]");
+    return JSON.parse(storage().getItem(KEY) ?? "[]");
   } catch {
     // The server draws the page too, and has none.
     return [];
@@ -36,10 +43,10 @@ function keep(name: string, typed: Typed | null) {
   else unsaved.delete(name);
   for (const watcher of watchers) watcher();
   try {
-    sessionStorage.setItem(KEY, JSON.stringify([...unsaved]));
+    storage().setItem(KEY, JSON.stringify([...unsaved].slice(-MOST)));
   } catch {
     // The browser has no room for a whole book. What it kept before would come back as if it were newer.
-    sessionStorage.removeItem(KEY);
+    storage().removeItem(KEY);
   }
 }
 
@@ -106,7 +113,7 @@ export function takeTexts(fields: string): string[] {
 export function useNextPage(key: string, now: () => unknown): void {
   const keep = useEffectEvent(() => {
     const kept = now();
-    if (kept) sessionStorage.setItem(key, JSON.stringify(kept));
+    if (kept) storage().setItem(key, JSON.stringify(kept));
   });
   useEffect(() => {
     const onHide = () => keep();
@@ -116,8 +123,8 @@ export function useNextPage(key: string, now: () => unknown): void {
 }
 
 export function takeFromLastPage<Kept>(key: string): Kept | null {
-  const kept = sessionStorage.getItem(key);
-  sessionStorage.removeItem(key);
+  const kept = storage().getItem(key);
+  storage().removeItem(key);
   return kept && JSON.parse(kept);
 }
 
