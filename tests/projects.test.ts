@@ -32,6 +32,6 @@ test("areas and projects are made, named and dated in their table", async () => 
   await main.getByRole("link", { name: "Pond" }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "Rename" }).click();
   await page.keyboard.type("Fish pond");
-  await page.keyboard.press("Enter");
+  await page.reload();
   await main.getByRole("link", { name: "Fish pond" }).waitFor();
 });

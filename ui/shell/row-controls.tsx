@@ -1,6 +1,6 @@
 "use client";
 
-import { type KeyboardEvent, useLayoutEffect, useRef } from "react";
+import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
 import { Icon } from "./icons.tsx";
 import type { PopoverAnchor } from "./layers.ts";
 import { anchorOf } from "./popover.tsx";
@@ -33,6 +33,12 @@ export function InlineName({ initial, placeholder, onSave, onCancel, className }
     if (name && name !== initial) onSave(name);
     else onCancel();
   };
+  const leave = useEffectEvent(() => finish(field.current!.value));
+  useEffect(() => {
+    const onGone = () => leave();
+    window.addEventListener("pagehide", onGone);
+    return () => window.removeEventListener("pagehide", onGone);
+  }, []);
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.nativeEvent.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
     event.preventDefault();
