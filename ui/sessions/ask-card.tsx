@@ -17,6 +17,9 @@ type CardProps = {
   attention: Pick<SessionEvent, "kind" | "text"> | null;
 };
 
+/** What is asked stands in the card in full: the line on the session's state needn't say it again. */
+export const useIsAsked = (id: string) => useLaunchState().asks.some(({ sessionId }) => sessionId === id);
+
 /**
  * What the session's agent waits for the user to answer, if it does. An answer that is being written stays when the
  * agent stops waiting: the rest of the sentence would go to the page, where letters are commands.

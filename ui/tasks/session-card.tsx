@@ -3,13 +3,13 @@ import { attentionOf, planOf } from "../../server/domain/attention.ts";
 import { isLiveSession } from "../../server/domain/sessions.ts";
 import { sameText } from "../../server/domain/text.ts";
 import type { SessionReport as Report, Task } from "../../server/domain/types.ts";
-import { AskCard } from "../sessions/ask-card.tsx";
+import { AskCard, useIsAsked } from "../sessions/ask-card.tsx";
 import { Gallery } from "../sessions/gallery.tsx";
 import { SessionPlan, SessionReport } from "../sessions/report.tsx";
 import { RequestStatus } from "../sessions/request-chip.tsx";
 import { Icon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
-import { useClock, useComputer, useLaunchState } from "../shell/launch-state.ts";
+import { useClock, useComputer } from "../shell/launch-state.ts";
 import { cx, Dot } from "../shell/ui.tsx";
 import type { PartProps } from "./part-props.ts";
 import { SessionActions } from "./session-actions.tsx";
@@ -107,8 +107,7 @@ const TONES: Record<Tone, string> = {
 function StatusLine(known: Known) {
   const t = useTranslation();
   const { tone, text } = statusLine(known, new Date(useClock()), t);
-  // What the agent asks stands below in full.
-  const isAsked = useLaunchState().asks.some(({ sessionId }) => sessionId === known.session.id);
+  const isAsked = useIsAsked(known.session.id);
   return (
     <>
       <Dot color={TONES[tone]} size={7} />

@@ -5,7 +5,7 @@ import { planOf } from "../../../server/domain/attention.ts";
 import { isLiveSession } from "../../../server/domain/sessions.ts";
 import type { Agent } from "../../../server/domain/types.ts";
 import { wordsTo } from "../../sessions/answer-forms.tsx";
-import { AskCard } from "../../sessions/ask-card.tsx";
+import { AskCard, useIsAsked } from "../../sessions/ask-card.tsx";
 import { Gallery } from "../../sessions/gallery.tsx";
 import { SessionPlan, SessionReport } from "../../sessions/report.tsx";
 import { ReportPager } from "../../sessions/report-pager.tsx";
@@ -47,6 +47,7 @@ export function SessionDetail({ item, now, version, chosen, isDeleted, onClose, 
   const live = isLiveSession(item);
   const plan = live && work && planOf(work.events);
   const left = useLeftWords(pane, isDeleted, [wordsTo(item.id)]);
+  const isAsked = useIsAsked(item.id);
   const title = task?.title ?? t("Deleted task");
   usePaneFocus(pane, chosen, onClose);
 
@@ -79,7 +80,9 @@ export function SessionDetail({ item, now, version, chosen, isDeleted, onClose, 
             <h2 className="panel-title wrap-break-word">{title}</h2>
             <div className="mt-1.5 flex items-start gap-2 text-control *:first:mt-[7px]">
               <StatusDot status={status} needsUser={item.attention !== null} />
-              <span className="min-w-0 flex-1 wrap-break-word">{statusSentence(item, now, t)}</span>
+              <span className={cx("min-w-0 flex-1", isAsked ? "truncate" : "wrap-break-word")}>
+                {statusSentence(item, now, t)}
+              </span>
               <ReportPager count={reports.length} index={index} onChange={setOlder} />
             </div>
             {note && status !== "failed" && (
