@@ -8,7 +8,7 @@ import { processWide } from "../../device/process-wide.ts";
 import { oncePerRequest } from "../../device/request.ts";
 import { attentionOf } from "../../domain/attention.ts";
 import { isLiveSession, LIVE_STATUSES } from "../../domain/sessions.ts";
-import type { AppState } from "../../domain/types.ts";
+import type { AppState, LaunchRequest } from "../../domain/types.ts";
 import { approvalItems, pendingApprovals } from "../../sessions/approvals.ts";
 import { askedHere } from "../../sessions/asks.ts";
 import { floatingTaskScope } from "../../sessions/scope.ts";
@@ -46,17 +46,75 @@ export const stateVersion = oncePerRequest(async (): Promise<string> => {
   return [startToken, account, changes, approvalsHash.digest("hex").slice(0, 8)].join("-");
 });
 
-/** Every window asks for this every few seconds, so it reads nothing for which there is no session or request. */
+/** Every window asks for this every few seconds, mostly while nothing has changed: then nothing is read again. */
 export async function appState(): Promise<AppState> {
   const auth = await authState();
   if (stepOf(auth)) return { ...NOTHING, version: await stateVersion() };
 
   const now = Date.now();
-  const [version, sessions, requests] = await Promise.all([
+  const [version, requests] = await Promise.all([
     stateVersion(),
-    store.listSessions({ status: ["finished", ...LIVE_STATUSES] }),
     store.listLaunchRequests({ since: new Date(now - HALF_HOUR).toISOString(), limit: 50 }),
   ]);
+  if (last.version !== version) Object.assign(last, { records: await readRecords(requests), version });
+  const { waiting, attention, asks, tasks, devices } = last.records!;
+  const isOver = (expiresAt: string) => Date.parse(expiresAt) <= now;
+  const open = asks.filter(({ expiresAt }) => !isOver(expiresAt));
+  const here = await Promise.all(open.map(askedHere));
+
+  return {
+    version,
+    waiting,
+    attention,
+    asks: open.map(({ id, sessionId, kind, tool, text, remoteOk, expiresAt }, index) => ({
+      id,
+      sessionId,
+      kind,
+      tool,
+      text,
+      remoteOk,
+      here: here[index]!,
+      expiresAt: Date.parse(expiresAt),
+    })),
+    approvals: approvalItems(tasks).map(({ id, kind, key, title, agent, from, folder }) => ({
+      id,
+      kind,
+      key,
+      title,
+      agent,
+      from,
+      ...(kind === "folder" && { folder }),
+    })),
+    requests: requests.map((request) => ({
+      id: request.id,
+      kind: request.kind,
+      taskId: request.taskId,
+      agent: request.agent,
+      taskKey: tasks.find(({ id }) => id === request.taskId)?.key ?? null,
+      targetSessionId: request.targetSessionId,
+      sessionId: request.sessionId,
+      deviceId: request.deviceId,
+      deviceName: devices.find(({ id }) => id === request.deviceId)?.name ?? null,
+      status: request.status === "pending" && isOver(request.expiresAt) ? "expired" : request.status,
+      note: request.note,
+      createdAt: request.requestedAt,
+      expiresAt: request.expiresAt,
+      decidedAt: request.decidedAt,
+    })),
+    codeFreshUntil: codeFreshUntil(auth),
+    signedIn: auth !== null,
+    floatingScope: floatingTaskScope(auth),
+  };
+}
+
+type Records = Awaited<ReturnType<typeof readRecords>>;
+
+/** What the store held at this version. */
+const last = processWide("last-state", () => ({ version: "", records: null as Records | null }));
+
+/** What the state takes from the store: only what there is a session, request or approval for. */
+async function readRecords(requests: readonly LaunchRequest[]) {
+  const sessions = await store.listSessions({ status: ["finished", ...LIVE_STATUSES] });
   const live = sessions.filter(isLiveSession);
   const finished = sessions.filter((session) => !isLiveSession(session));
   const liveIds = live.map(({ id }) => id);
@@ -73,12 +131,7 @@ export async function appState(): Promise<AppState> {
     const task = byId.get(taskId);
     return { key: task?.key ?? null, title: task?.title ?? null };
   };
-  const isOver = (expiresAt: string) => Date.parse(expiresAt) <= now;
-  const open = asks.filter(({ expiresAt }) => !isOver(expiresAt));
-  const here = await Promise.all(open.map(askedHere));
-
   return {
-    version,
     waiting: finished.map(({ id, taskId, note, finishedAt }) => ({
       id,
       ...nameOf(taskId),
@@ -93,43 +146,8 @@ export async function appState(): Promise<AppState> {
       const { id: eventId, kind, text, at } = event;
       return [{ id, ...nameOf(taskId), eventId, kind, text, at, agent }];
     }),
-    asks: open.map(({ id, sessionId, kind, tool, text, remoteOk, expiresAt }, index) => ({
-      id,
-      sessionId,
-      kind,
-      tool,
-      text,
-      remoteOk,
-      here: here[index]!,
-      expiresAt: Date.parse(expiresAt),
-    })),
-    approvals: approvalItems([...byId.values()]).map(({ id, kind, key, title, agent, from, folder }) => ({
-      id,
-      kind,
-      key,
-      title,
-      agent,
-      from,
-      ...(kind === "folder" && { folder }),
-    })),
-    requests: requests.map((request) => ({
-      id: request.id,
-      kind: request.kind,
-      taskId: request.taskId,
-      agent: request.agent,
-      taskKey: nameOf(request.taskId).key,
-      targetSessionId: request.targetSessionId,
-      sessionId: request.sessionId,
-      deviceId: request.deviceId,
-      deviceName: devices.find(({ id }) => id === request.deviceId)?.name ?? null,
-      status: request.status === "pending" && isOver(request.expiresAt) ? "expired" : request.status,
-      note: request.note,
-      createdAt: request.requestedAt,
-      expiresAt: request.expiresAt,
-      decidedAt: request.decidedAt,
-    })),
-    codeFreshUntil: codeFreshUntil(auth),
-    signedIn: auth !== null,
-    floatingScope: floatingTaskScope(auth),
+    asks,
+    tasks,
+    devices,
   };
 }
