@@ -17,9 +17,12 @@ const linesOf = (text: string) => (text ? text.split("\n") : []);
 /** The typed text with the lines that changed elsewhere since it began. Lines that both changed stay as typed. */
 export function withChanges(typed: string, from: string, stored: string): string {
   const before = linesOf(from);
-  const own = changesBetween(before, linesOf(typed));
-  const others = changesBetween(before, linesOf(stored)).filter((other) =>
-    own.every((change) => (change.to <= other.from || other.to <= change.from) && !isSame(change, other)),
+  const changed = changesBetween(before, linesOf(stored));
+  const own = changesBetween(before, linesOf(typed)).filter(
+    (change) => !changed.some((other) => isPartOf(change, other)),
+  );
+  const others = changed.filter((other) =>
+    own.every((change) => change.to <= other.from || other.to <= change.from),
   );
   const lines: string[] = [];
   let at = 0;
@@ -32,9 +35,12 @@ export function withChanges(typed: string, from: string, stored: string): string
   return [...lines, ...before.slice(at)].join("\n");
 }
 
-/** What was typed may have arrived although no answer came back: then both sides added it. */
-const isSame = (one: Change, other: Change) =>
-  one.from === other.from && one.insert.join("\n") === other.insert.join("\n");
+/** What was typed may have arrived although no answer came back, and an agent may have added to it since. */
+const isPartOf = ({ from, to, insert }: Change, other: Change) =>
+  from === other.from &&
+  to <= other.to &&
+  insert.length > 0 &&
+  insert.every((line, place) => line === other.insert[place]);
 
 /** Comparing every line with every other takes too long in a book. There all lines from first to last change count. */
 const COMPARED = 1_000_000;
