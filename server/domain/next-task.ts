@@ -1,3 +1,4 @@
+import { tasksById } from "./tasks.ts";
 import type { Outcome, Task, TaskEdge } from "./types.ts";
 
 /** What the agents of tasks handed back only partly done or blocked: such a task holds its followers up. */
@@ -16,10 +17,10 @@ export function firstReadyTask(
   edges: readonly TaskEdge[],
   held: HeldOutcomes,
 ): Task | null {
-  const byId = new Map(tasks.map((task) => [task.id, task]));
+  const byId = tasksById(tasks);
   const waiting = new Set<number>();
   for (const { fromTaskId, toTaskId } of edges) {
-    if (holdsUp(byId.get(fromTaskId), held)) waiting.add(toTaskId);
+    if (holdsUp(byId[fromTaskId], held)) waiting.add(toTaskId);
   }
   const ready = tasks.filter(
     ({ id, projectId: project, status }) =>

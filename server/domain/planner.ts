@@ -1,5 +1,5 @@
 import { addDaysStr, dateOnly, hhmm, minutesOf, timeOf, toDateStr, workDayOf } from "./dates.ts";
-import { urgencyOf } from "./tasks.ts";
+import { tasksById, urgencyOf } from "./tasks.ts";
 import type { EventOccurrence, Session, Settings, Task } from "./types.ts";
 
 /** A suggested stretch of focus time: the review of a finished agent session, or the user's own work. */
@@ -95,10 +95,9 @@ export function planTimeBlocks(request: PlanRequest): Plan {
 
   const finished = request.sessions.filter((session) => session.status === "finished");
   if (finished.length > 0) {
-    const reviewed = new Set(finished.map(({ taskId }) => taskId));
-    const byId = new Map(request.tasks.filter(({ id }) => reviewed.has(id)).map((task) => [task.id, task]));
+    const byId = tasksById(request.tasks);
     for (const session of finished) {
-      const task = byId.get(session.taskId);
+      const task = byId[session.taskId];
       if (task) place(task, "check", CHECK_MINUTES, today);
     }
   }

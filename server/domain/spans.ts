@@ -1,6 +1,7 @@
 import { dayNumber, minutesOf, timeOf } from "./dates.ts";
 import { DAYS, dayPos } from "./day-axis.ts";
 import { isLiveSession } from "./sessions.ts";
+import { tasksById } from "./tasks.ts";
 import type { Session, Task, TaskEdge } from "./types.ts";
 
 /* Where tasks and sessions lie on the axis. */
@@ -78,8 +79,7 @@ export function taskSpans(
   ends: Ends = {},
 ): Spans {
   const spans: TaskSpan[] = [];
-  const awaited = new Set(edges.map(({ fromTaskId }) => fromTaskId));
-  const byId = new Map(tasks.filter(({ id }) => awaited.has(id)).map((task) => [task.id, task]));
+  const byId = tasksById(tasks);
   const edgesTo = Map.groupBy(edges, ({ toTaskId }) => toTaskId);
   // Tasks that wait for each other would go round for ever.
   const underWay = new Set<number>();
@@ -99,7 +99,7 @@ export function taskSpans(
   }
 
   function endOf(id: number): number {
-    const task = byId.get(id);
+    const task = byId[id];
     if (!task) return ends[id] ?? Number.NEGATIVE_INFINITY;
     return underWay.has(id) ? Number.NEGATIVE_INFINITY : spanOf(task).e;
   }

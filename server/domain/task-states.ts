@@ -2,12 +2,12 @@ import { AGENT_LABEL } from "./agents.ts";
 import { dateOnly, dayDiff, fmtShort, parseLocal, timeOf, toDateStr } from "./dates.ts";
 import { type HeldOutcomes, holdsUp } from "./next-task.ts";
 import { isLiveSession } from "./sessions.ts";
-import { STATUS_LABEL } from "./tasks.ts";
+import { STATUS_LABEL, tasksById } from "./tasks.ts";
 import { createTranslator, type Translator } from "./translate.ts";
 import type { Session, Task, TaskEdge } from "./types.ts";
 
 /** Each task's newest session, by the task's id. */
-export type LatestSessions = Record<number, Session>;
+export type LatestSessions = ReadonlyMap<number, Session>;
 
 export type TaskState = {
   text: string;
@@ -18,8 +18,8 @@ export type TaskState = {
 
 /** Takes the sessions newest first, as the stores list them. */
 export function latestSessions(sessions: readonly Session[]): LatestSessions {
-  const latest: LatestSessions = {};
-  for (const session of sessions) latest[session.taskId] ??= session;
+  const latest = new Map<number, Session>();
+  for (const session of sessions) if (!latest.has(session.taskId)) latest.set(session.taskId, session);
   return latest;
 }
 
@@ -33,8 +33,7 @@ export function statesByTask(
   now: Date,
   t: Translator = createTranslator("en"),
 ): Record<number, TaskState> {
-  const awaited = new Set(edges.map(({ fromTaskId }) => fromTaskId));
-  const byId = new Map(all.filter(({ id }) => awaited.has(id)).map((task) => [task.id, task]));
+  const byId = tasksById(all);
   const prerequisites = Map.groupBy(edges, (edge) => edge.toTaskId);
   const today = toDateStr(now);
   const doneOn = onceADay((day) => ({ text: doneText(day, today, t), short: t("Done"), tone: "done" }));
@@ -44,7 +43,7 @@ export function statesByTask(
   for (const task of tasks) {
     states[task.id] =
       closedState(task, doneOn, t) ??
-      sessionState(latest[task.id], held, today, t) ??
+      sessionState(latest.get(task.id), held, today, t) ??
       activeState(task, today, t) ??
       dependencyState(task, prerequisites.get(task.id), byId, held, t) ??
       openState(task, today, plannedFor, t);
@@ -113,12 +112,12 @@ function activeState(task: Task, today: string, t: Translator): TaskState | null
 function dependencyState(
   task: Task,
   edges: readonly TaskEdge[] | undefined,
-  tasks: ReadonlyMap<number, Task>,
+  tasks: readonly (Task | undefined)[],
   held: HeldOutcomes,
   t: Translator,
 ): TaskState | null {
   if (!edges) return null;
-  const holding = edges.map((edge) => tasks.get(edge.fromTaskId)).filter((from) => holdsUp(from, held));
+  const holding = edges.map((edge) => tasks[edge.fromTaskId]).filter((from) => holdsUp(from, held));
   if (holding.length === 0) return { text: t("Ready to start"), short: t("Ready"), tone: "next" };
 
   const keys = holding.map((from) => from.key);

@@ -24,7 +24,7 @@ test("a project's tasks come in their order, each with those that it waits for",
     taskOf(id, { projectId: "own", sortOrder, ...(status && { status }) });
   const tasks = [own(1, 2), own(2, 1), own(3, 2), own(4, 3, "canceled"), taskOf(5, { sortOrder: 0 })];
   const edges = [4, 1, 5, 99].map((fromTaskId, id) => ({ id, fromTaskId, toTaskId: 3 }));
-  const items = roadmapItems("own", tasks, edges, {}, {});
+  const items = roadmapItems("own", tasks, edges, {}, new Map());
   expect(items.map(({ task, after }) => [task.id, ...after])).toEqual([
     [2],
     [1],

@@ -1,6 +1,7 @@
 import { isOpenTask } from "../../domain/counts.ts";
 import type { ProjectStats } from "../../domain/project-targets.ts";
 import type { LatestSessions, TaskState } from "../../domain/task-states.ts";
+import { tasksById } from "../../domain/tasks.ts";
 import type { Project, Task, TaskEdge } from "../../domain/types.ts";
 import type { TaskContext } from "./task-context.ts";
 
@@ -61,17 +62,16 @@ export function roadmapItems(
     .sort(byOrder);
   const ids = new Set(shown.map(({ id }) => id));
   const shownEdges = edges.filter(({ toTaskId }) => ids.has(toTaskId));
-  const earlierIds = new Set(shownEdges.map(({ fromTaskId }) => fromTaskId));
-  const earlier = new Map(tasks.filter(({ id }) => earlierIds.has(id)).map((task) => [task.id, task]));
+  const byId = tasksById(tasks);
   const edgesTo = Map.groupBy(shownEdges, ({ toTaskId }) => toTaskId);
 
   return shown.map((task) => ({
     task,
     after: (edgesTo.get(task.id) ?? [])
-      .flatMap(({ fromTaskId }) => earlier.get(fromTaskId) ?? [])
+      .flatMap(({ fromTaskId }) => byId[fromTaskId] ?? [])
       .sort(byOrder)
       .map(({ key }) => key),
     state: states[task.id]!,
-    sessionId: latest[task.id]?.id ?? null,
+    sessionId: latest.get(task.id)?.id ?? null,
   }));
 }

@@ -9,6 +9,7 @@ import {
   taskSpans,
 } from "../../domain/spans.ts";
 import type { TaskState } from "../../domain/task-states.ts";
+import { tasksById } from "../../domain/tasks.ts";
 import type { DayLoads } from "../../domain/timeline.ts";
 import type { Session, Task, TaskEdge } from "../../domain/types.ts";
 import type { TaskContext } from "./task-context.ts";
@@ -68,13 +69,15 @@ export function timelineTasks(
     const isIn = isShown(task, spans[task.id]!, runs.get(task.id), from, now);
     (isIn ? shown : other).push(task);
   }
-  const awaited = new Set(edges.map(({ fromTaskId }) => fromTaskId));
+  const hidden = tasksById(other);
   return {
     tasks: shown,
     sessions: shown.flatMap(({ id }) => runs.get(id) ?? []).map(runOf),
     others: {
       sums: [...projectSums(other, runs, spans)],
-      ends: Object.fromEntries(other.filter(({ id }) => awaited.has(id)).map(({ id }) => [id, spans[id]!.e])),
+      ends: Object.fromEntries(
+        edges.filter(({ fromTaskId: id }) => hidden[id]).map(({ fromTaskId: id }) => [id, spans[id]!.e]),
+      ),
     },
   };
 }

@@ -1,6 +1,7 @@
 import { isOpenTask } from "../../domain/counts.ts";
 import { addDaysStr, dateOnly, fmtShort, mondayOf, parseLocal, toDateStr } from "../../domain/dates.ts";
 import { isLiveSession } from "../../domain/sessions.ts";
+import { tasksById } from "../../domain/tasks.ts";
 import type { Translator } from "../../domain/translate.ts";
 import type { EventOccurrence, Session, Settings, Task } from "../../domain/types.ts";
 import type { WeekPlan } from "../../domain/week.ts";
@@ -63,10 +64,9 @@ export function sessionRuns(
         status !== "failed" && dateOnly(startedAt) <= days[6]! && (end === null || dateOnly(end) >= days[0]!)
       );
     });
-  const worked = new Set(shown.map(({ session }) => session.taskId));
-  const byId = new Map(tasks.filter(({ id }) => worked.has(id)).map((task) => [task.id, task]));
+  const byId = tasksById(tasks);
   return shown.flatMap(({ session: { id, taskId, agent, status, startedAt }, end }) => {
-    const task = byId.get(taskId);
+    const task = byId[taskId];
     return task
       ? [{ id, taskId, key: task.key, title: task.title, agent, start: startedAt, end, status }]
       : [];

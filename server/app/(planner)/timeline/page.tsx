@@ -34,7 +34,7 @@ export default async function TimelinePage({ searchParams }: Props) {
   const shown = timelineTasks(tasks, sessions, edges, from, toStamp(now));
   const [states, loads, ctx] = await Promise.all([
     taskStates(shown.tasks, tasks, latest, edges, now, await getTranslation()),
-    dayLoads(tasks, Object.values(latest), from, DAYS, now),
+    dayLoads(tasks, [...latest.values()], from, DAYS, now),
     taskContext(named ? [...shown.tasks, named] : shown.tasks),
   ]);
   return (
