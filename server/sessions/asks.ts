@@ -53,6 +53,18 @@ export async function passOnAnswer({ id, agent }: Session, ask: SessionAsk): Pro
     const text = `${name} stopped before your answer came. Tell it to go on, and it gets the answer.`;
     await store.addSessionEvent(id, "waiting", text);
   } else await store.addSessionEvent(id, "answered", `Your answer waits for ${name}`);
+  await askOn(id);
+}
+
+/** A session whose newest event says something else still asks for what its agents wait for. */
+export async function askOn(sessionId: string): Promise<void> {
+  const attention = attentionOf(await store.sessionEvents(sessionId));
+  if (attention && attention.kind !== "permission") return;
+  const asks = await store.listAsks({ sessionIds: [sessionId], status: ["pending"] });
+  const open = asks.filter(({ expiresAt }) => Date.parse(expiresAt) > Date.now());
+  const [newest] = open;
+  if (!newest || open.some(({ text }) => text === attention?.text)) return;
+  await store.addSessionEvent(sessionId, newest.kind, newest.text);
 }
 
 /** Takes an agent's question back: it is asked again in the agent's terminal. */

@@ -10,7 +10,7 @@ import { oneLine } from "../domain/text.ts";
 import type { Session, SessionAsk } from "../domain/types.ts";
 import { knownAttention } from "../store/attention.ts";
 import { store } from "../store/facade.ts";
-import { describeToolUse, holdsPermission, noteTurn, toolName, withdrawAsk } from "./asks.ts";
+import { askOn, describeToolUse, holdsPermission, noteTurn, toolName, withdrawAsk } from "./asks.ts";
 
 /** The program through which each session's agent was last heard. Some name it with every request. */
 const clients = processWide("session-clients", () => new Map<string, string>());
@@ -33,10 +33,12 @@ export async function noteAgentActivity(sessionId: string): Promise<void> {
   if (attention === undefined) attention = attentionOf(await store.sessionEvents(sessionId))?.kind;
   if (!attention || attention === "question") return;
   // Other tools may run beside the one that it asks about.
-  if (attention === "permission" && (await heldAsks(sessionId)).length > 0) return;
-  const session = await store.getSession(sessionId);
-  if (!session) return;
-  await store.addSessionEvent(sessionId, "working", `${AGENT_LABEL[session.agent]} is working again`);
+  const isHeld = attention === "permission" && (await heldAsks(sessionId)).length > 0;
+  const session = isHeld ? null : await store.getSession(sessionId);
+  if (session) {
+    await store.addSessionEvent(sessionId, "working", `${AGENT_LABEL[session.agent]} is working again`);
+  }
+  await askOn(sessionId);
 }
 
 /** What an agent's hooks tell of, each with an address of its own. */
@@ -102,8 +104,11 @@ async function record({ sessionId, hookedId, kind, cli, payload }: HookSignal): 
       if (kind !== "notify") noteTurn(sessionId, true);
       const notice = kind === "notify" ? noticeOf(payload, agent) : waits(agent);
       if (!notice) return noteAgentActivity(sessionId);
+      const attention = attentionOf(await store.sessionEvents(sessionId))?.kind;
+      // No tool runs after a permission that was refused in the terminal: the agent just ends its turn.
+      const isSettled = kind !== "notify" && (attention === "permission" || attention === "input");
       // Claude Code tells of one permission twice.
-      if (!attentionOf(await store.sessionEvents(sessionId))) {
+      if (!attention || (isSettled && (await heldAsks(sessionId)).length === 0)) {
         await store.addSessionEvent(sessionId, ...notice);
       }
     }

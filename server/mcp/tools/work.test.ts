@@ -163,6 +163,9 @@ test("a question waits for its answer", async () => {
     return open;
   });
   expect((await kinds()).at(-1)).toBe("question");
+  // It goes on with something else meanwhile.
+  await agent.call("report_progress", { task: key, message: "Drawing" });
+  expect((await kinds()).slice(-2)).toEqual(["progress", "question"]);
   const session = (await store.getSession(sessionId))!;
   const answer = async (id: string, text: string) => passOnAnswer(session, await store.answerAsk(id, text));
   await answer(ask.id, "Blue");

@@ -1,13 +1,14 @@
 import { z } from "zod";
 import { MODE } from "../../device/mode.ts";
 import { AGENT_LABEL } from "../../domain/agents.ts";
-import { isNeutralEvent, planText } from "../../domain/attention.ts";
+import { planText } from "../../domain/attention.ts";
 import { isAnswers, isLiveSession } from "../../domain/sessions.ts";
 import { oneLine } from "../../domain/text.ts";
 import type { Session, SessionReport, Task } from "../../domain/types.ts";
 import {
   acceptedAnswer,
   answeredText,
+  askOn,
   openAsk,
   QUESTION_CALL_MS,
   QUESTION_OPEN_MS,
@@ -179,6 +180,7 @@ export const reportProgress = defineTool({
           : `Noted on ${task.key}.`,
       );
     }
+    await askOn(session.id);
     return answer.join(" ");
   },
 });
@@ -205,6 +207,7 @@ export const askUser = defineTool({
       askId === undefined ? await openQuestion(session, question) : await ownQuestion(session, askId);
     const answered = async (answer: string) => {
       await store.addSessionEvent(session.id, "working", answeredText(session, "question", answer));
+      await askOn(session.id);
       return `The user answered:\n${answer}`;
     };
     const known = acceptedAnswer(ask);
@@ -215,6 +218,7 @@ export const askUser = defineTool({
       );
     }
 
+    await askOn(session.id);
     await waitForAnswer(ask, QUESTION_CALL_MS);
     // What came as the wait ended counts too.
     const now = await store.getAsk(ask.id);
@@ -241,21 +245,16 @@ async function openQuestion(session: Session, question: string) {
 
 /** An agent whose call broke off has no ask to come back with: it puts the same question again. */
 async function standingQuestion(session: Session, text: string) {
-  const events = await store.sessionEvents(session.id);
-  const asked = events.findLastIndex(({ kind }) => kind === "question");
-  if (events[asked]?.text !== text) return null;
-  const since = events.slice(asked + 1);
   const asks = await store.listAsks({ sessionIds: [session.id], status: ["pending", "answered"] });
   const ask = asks.find((ask) => ask.kind === "question" && ask.text === text);
-  if (ask?.status === "pending") {
-    const isShown = since.every(({ kind }) => isNeutralEvent(kind));
-    return isShown && Date.parse(ask.expiresAt) > Date.now() ? ask : null;
-  }
+  if (ask?.status === "pending") return Date.parse(ask.expiresAt) > Date.now() ? ask : null;
   const answer = acceptedAnswer(ask ?? null);
   if (!ask || answer === null) return null;
   // Who has the answer and asks the same again wants another.
   const given = answeredText(session, "question", answer);
-  return since.some((event) => event.text === given) ? null : ask;
+  const events = await store.sessionEvents(session.id);
+  const asked = events.findLastIndex((event) => event.kind === "question" && event.text === text);
+  return events.slice(asked + 1).some((event) => event.text === given) ? null : ask;
 }
 
 async function ownQuestion(session: Session, askId: string) {

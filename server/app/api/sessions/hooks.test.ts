@@ -63,6 +63,7 @@ test("an agent's hooks tell once that it waits, and that it goes on", async () =
   }
   expect(await events()).toEqual([
     ["permission", "Claude Code asks for your permission in its terminal"],
+    ["waiting", "Claude Code is waiting for you in its terminal"],
     ["working", "Claude Code is working again"],
     ["waiting", "Claude Code is waiting for you in its terminal"],
     ["working", "Claude Code is working"],
@@ -71,7 +72,7 @@ test("an agent's hooks tell once that it waits, and that it goes on", async () =
   ]);
   expect(await call(signal, "kind=other")).toEqual([400, ""]);
   expect(await call(signal, "kind=stop", {}, { given: "tn_wrong" })).toEqual([204, ""]);
-  expect(await events()).toHaveLength(6);
+  expect(await events()).toHaveLength(7);
 });
 
 test("a session ends with its agent's program, once, and not when the conversation is cleared", async () => {
@@ -124,6 +125,18 @@ test("the user allows or refuses here what an agent wants to do, or leaves it to
   await call(signal, "kind=tool", use);
   expect((await events()).at(-1)?.[0]).toBe("working");
   expect(await there).toEqual([204, ""]);
+
+  // Agents of one session ask side by side.
+  const first = call(permission, "", use);
+  const { id: firstId } = await asked();
+  const second = call(permission, "", { tool_name: "Read", tool_input: { path: "/a" } });
+  await vi.waitFor(async () => expect((await events()).at(-1)).toEqual(["permission", "Read: /a"]));
+  await answerAskAction((await asked()).id, "allow");
+  await second;
+  expect((await events()).at(-1)).toEqual(["permission", "Bash: rm -r old"]);
+  await answerAskAction(firstId, "allow");
+  await first;
+  expect((await events()).at(-1)?.[0]).toBe("working");
 
   const stop = new AbortController();
   const left = call(permission, "", use, { stop: stop.signal });

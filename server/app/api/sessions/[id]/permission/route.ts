@@ -1,6 +1,7 @@
 import { deviceConfig } from "../../../../../device/config.ts";
 import {
   answeredText,
+  askOn,
   describeToolUse,
   holdPermission,
   openAsk,
@@ -37,6 +38,7 @@ export async function POST(request: Request, { params }: { params: Promise<{ id:
     return nothing();
   }
   await store.addSessionEvent(sessionId, "working", answeredText(session, "permission", answer));
+  await askOn(sessionId);
   const decision =
     answer === "allow"
       ? { behavior: "allow" }
