@@ -89,4 +89,20 @@ describe("in a long list", () => {
     await page.getByRole("button", { name: `Todo ${before + 3}` }).waitFor();
     expect(await reading.boundingBox()).toEqual(place);
   });
+
+  test("whoever goes back, or loads the page again, finds the rows where they were left", async () => {
+    const page = await app.open("/area/work");
+    const top = () => page.locator(".scroll").evaluate((list) => list.scrollTop);
+    await page.locator(".scroll").evaluate((list) => list.scrollTo(0, 3000));
+    await row(page, "Call 85").waitFor();
+    await page.getByRole("link", { name: "Personal", exact: true }).click();
+    await page.getByRole("heading", { name: "Personal" }).waitFor();
+    expect(await top()).toBe(0);
+    await page.getByRole("button", { name: "Go back" }).click();
+    await row(page, "Call 85").waitFor();
+    expect(await top()).toBe(3000);
+    await page.reload();
+    await row(page, "Call 85").waitFor();
+    expect(await top()).toBe(3000);
+  });
 });

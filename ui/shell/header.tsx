@@ -3,6 +3,7 @@
 import Link from "next/link";
 import { type ReactNode, useSyncExternalStore } from "react";
 import { send } from "./events.ts";
+import { navigation } from "./history.ts";
 import { Icon } from "./icons.tsx";
 import { useTranslation } from "./language.tsx";
 import { IconButton } from "./ui.tsx";
@@ -10,10 +11,6 @@ import { BrandWordmark } from "./wordmark.tsx";
 
 /** Opens or closes the sidebar's drawer. */
 const toggleMenu = () => send("ombrisk:menu");
-
-/** The browser's navigation interface, where it has one. */
-type Navigation = EventTarget & { canGoBack: boolean; canGoForward: boolean };
-const navigation = () => (window as { navigation?: Navigation }).navigation;
 
 const BACK = 1;
 const FORWARD = 2;

@@ -1,5 +1,6 @@
 import { type ReactNode, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
 import { flushSync } from "react-dom";
+import { useScrollPlace } from "../shell/history.ts";
 
 export type RowSection = {
   id: string;
@@ -51,15 +52,18 @@ const same = (one: View, other: View) =>
 
 type SectionsProps = {
   sections: RowSection[];
+  /** Of a list that takes turns with others on its page. */
+  name?: string;
   /** The name of a row to scroll to, once. */
   reveal?: string | null;
   children?: ReactNode;
 };
 
 /** A long list under heads that stay in sight. The rows of a section are equally high, and only those near the view are drawn. */
-export function RowSections({ sections, reveal, children }: SectionsProps) {
+export function RowSections({ sections, name, reveal, children }: SectionsProps) {
   const scroller = useRef<HTMLDivElement>(null);
   const [view, setView] = useState(FIRST);
+  useScrollPlace(scroller, name);
 
   useLayoutEffect(() => {
     const measure = () => {

@@ -1,12 +1,13 @@
 "use client";
 
-import type { ReactNode } from "react";
+import { type ReactNode, useRef } from "react";
 import type { UsageCounts } from "../../../server/domain/counts.ts";
 import { nextColor, projectColor } from "../../../server/domain/palette.ts";
 import type { Area, Project } from "../../../server/domain/types.ts";
 import { AreaWorkspace } from "../../sessions/area-workspace.tsx";
 import { useExecution } from "../../sessions/execution.tsx";
 import { ViewHeader } from "../../shell/heads.tsx";
+import { useScrollPlace } from "../../shell/history.ts";
 import { AreaMark, Icon, ProgressRing } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { InlineName } from "../../shell/row-controls.tsx";
@@ -24,6 +25,8 @@ type ProjectsProps = {
 /** All areas and their projects in one table, to name them, give them a target date and see how they stand. */
 export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
   const t = useTranslation();
+  const list = useRef<HTMLDivElement>(null);
+  useScrollPlace(list);
   const rows = useAreaRows();
   const { desktop } = useExecution();
   const { menu, renamed, folded, fold, creating, startArea, startProject, endCreating } = rows;
@@ -101,7 +104,7 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
           </Button>
         </div>
       ) : (
-        <div className="scroll rows">
+        <div ref={list} className="scroll rows">
           <table className={TABLE}>
             <thead className="sticky top-0 z-2 block bg-panel text-caption text-mut2">
               <tr className={cx(COLUMNS, "h-group")}>

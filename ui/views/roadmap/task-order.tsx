@@ -61,7 +61,7 @@ export function TaskOrder({ project, items: stored, reveal, children, ...row }: 
   };
   return (
     <section className="view max-md:hidden" aria-label={t("Task order")}>
-      <RowSections sections={[tasks]} reveal={reveal}>
+      <RowSections sections={[tasks]} name={project.id} reveal={reveal}>
         {children}
       </RowSections>
     </section>

@@ -1,12 +1,13 @@
 "use client";
 
 import { useSearchParams } from "next/navigation";
-import { startTransition, useCallback, useEffect, useOptimistic, useState } from "react";
+import { startTransition, useCallback, useEffect, useOptimistic, useRef, useState } from "react";
 import type { SessionItem, SessionsData, StartableTask } from "../../../server/app/data/sessions.ts";
 import { wordsTo } from "../../sessions/answer-forms.tsx";
 import { startSessionOrAsk } from "../../sessions/start.ts";
 import { useAction } from "../../shell/action.ts";
 import { GroupHead, ViewHeader } from "../../shell/heads.tsx";
+import { useScrollPlace } from "../../shell/history.ts";
 import { Icon } from "../../shell/icons.tsx";
 import { hasTexts } from "../../shell/kept-text.ts";
 import { useTranslation } from "../../shell/language.tsx";
@@ -23,6 +24,8 @@ import { SHORT_AGENT } from "./words.ts";
 /** The user's agents at work: which wait for them, which go on and which have ended. */
 export function SessionsView({ data }: { data: Packed<SessionsData> }) {
   const t = useTranslation();
+  const list = useRef<HTMLDivElement>(null);
+  useScrollPlace(list);
   const { groups, others, isLooking, initialId, startable, attachable, version, ...page } = usePacked(data);
   const now = useNow(page.now, 30_000);
   const [named, name] = useNamedSession();
@@ -70,7 +73,7 @@ export function SessionsView({ data }: { data: Packed<SessionsData> }) {
           <span className="flex-1" />
           {startable.length > 0 && <StartMenu tasks={startable} />}
         </ViewHeader>
-        <div className="scroll rows">
+        <div ref={list} className="scroll rows">
           {groups.map((group) => (
             <section key={group.id} aria-label={t(group.name)}>
               <GroupHead
