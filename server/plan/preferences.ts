@@ -6,7 +6,7 @@ import {
   sameTopic,
 } from "../domain/preferences.ts";
 import type { Preference } from "../domain/types.ts";
-import { store } from "../store/facade.ts";
+import { store, together } from "../store/facade.ts";
 
 /** Several changes at once. They come from agents and pages, so nothing is sure of them. */
 export type PreferenceEdit = {
@@ -34,19 +34,20 @@ export async function editPreferences(
   source: Preference["source"],
 ): Promise<EditedPreferences> {
   const { add, change, remove, kept } = checked(edit, await store.listPreferences());
-  const result: EditedPreferences = { added: [], changed: [], removed: [], kept };
-  for (const preference of remove) {
-    if (await store.deletePreference(preference.id)) result.removed.push(preference);
-  }
-  for (const { id, topic, text } of change) {
-    const changed = await store.updatePreference(id, { topic, text, source });
-    if (changed) result.changed.push(changed);
-  }
-  for (const { topic, text } of add) {
-    const added = await store.addPreference({ topic, text, source });
-    if (added) result.added.push(added);
-  }
-  return result;
+  const answers = await together(
+    ...remove.map(({ id }) => ["deletePreference", id] as const),
+    ...change.map(({ id, topic, text }) => ["updatePreference", id, { topic, text, source }] as const),
+    ...add.map(({ topic, text }) => ["addPreference", { topic, text, source }] as const),
+  );
+  const saved = answers.slice(remove.length) as (Preference | null)[];
+  const there = (preferences: (Preference | null)[]) =>
+    preferences.filter((preference) => preference !== null);
+  return {
+    removed: remove.filter((_, at) => answers[at]),
+    changed: there(saved.slice(0, change.length)),
+    added: there(saved.slice(change.length)),
+    kept,
+  };
 }
 
 function checked({ add = [], change = [], remove = [] }: PreferenceEdit, saved: readonly Preference[]) {

@@ -1,9 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Task } from "../domain/types.ts";
 import type { TaskInput } from "../store/contract.ts";
+import { db } from "../store/db.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
-import { repeatTask } from "./repeats.ts";
+import { repeatTask, saveTasks } from "./repeats.ts";
 
 beforeEach(() => {
   // A Thursday.
@@ -51,9 +52,20 @@ test("a repeating task comes back once, with its details and its dates moved ali
   expect(await store.listTasks()).toHaveLength(7);
 });
 
-test("a task that can't come back yet keeps its rule", async () => {
-  const { id } = await store.createTask({ title: "Water the plants", repeat: "week", status: "done" });
-  vi.spyOn(store, "createTask").mockRejectedValueOnce(new Error("The disk is full."));
-  await expect(repeatTask(id)).rejects.toThrow("The disk is full.");
-  expect(await repeatTask(id)).toMatchObject({ repeat: "week", plannedDate: "2026-03-12" });
+test("a task is done together with its next occurrence, or not at all", async () => {
+  const { id } = await store.createTask({ title: "Water the plants", repeat: "week", subtasks: ["Kitchen"] });
+  const [kitchen] = (await store.getTask(id))!.subtasks;
+  const finish = () =>
+    saveTasks(new Map([[id, { status: "done", title: "Water them", plannedDate: "2026-03-05" }]]), [
+      ["deleteSubtask", kitchen!.id],
+      ["addSubtask", id, "Garden"],
+    ]);
+  db().exec("CREATE TRIGGER f BEFORE INSERT ON tasks BEGIN SELECT RAISE(ABORT, 'The disk is full.'); END");
+  await expect(finish()).rejects.toThrow("The disk is full.");
+  expect(await store.getTask(id)).toMatchObject({ status: "todo", repeat: "week", subtasks: [kitchen] });
+  db().exec("DROP TRIGGER f");
+  expect(await finish()).toMatchObject([
+    { title: "Water them", repeat: "week", plannedDate: "2026-03-12", subtasks: [{ title: "Garden" }] },
+  ]);
+  expect(await store.getTask(id)).toMatchObject({ status: "done", repeat: null });
 });

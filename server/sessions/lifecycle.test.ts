@@ -3,6 +3,7 @@ import { issueSessionToken, principalFor } from "../device/tokens.ts";
 import { sessionOf, taskOf } from "../domain/records.testing.ts";
 import type { SessionReport } from "../domain/types.ts";
 import type { SessionInput } from "../store/contract.ts";
+import { db } from "../store/db.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
 import { agentsComputer } from "./agents-computer.testing.ts";
@@ -42,31 +43,34 @@ test("the sessions of a task end with it, those still at work on this computer g
   expect(tokens.map((token) => principalFor(token) !== null)).toEqual([false, true, true]);
 });
 
-test("a hand-back is complete once the session counts as finished", async () => {
+test("a hand-back is stored whole, or not at all", async () => {
   const { id: taskId } = await store.createTask({ title: "Task", status: "progress" });
   const { id } = await store.createSession({ taskId, agent: "claude", status: "running" });
   const img = { id: "0123456789abcdef", file: "0123456789abcdef.png", mime: "image/png", bytes: 1 } as const;
-  const add = vi.spyOn(store, "addSessionEvent").mockImplementationOnce(async () => {
-    // Who hears of the event reads the report.
-    expect(await store.latestSessionReport(id)).toMatchObject({
-      outcome: "blocked",
-      summary: "No key",
-      images: [{ caption: "Before" }],
-    });
-  });
   const handBack = {
     outcome: "blocked",
     images: [{ img: { ...img, width: 1, height: 1 }, caption: "Before" }],
   } as const;
   expect(await activeSession(taskId, "of another task")).toMatchObject({ id });
-  const { session } = await finishTask(taskId, {
+  const finish = () =>
+    finishTask(taskId, {
+      summary: "No key",
+      by: "agent",
+      handBack: { ...handBack, images: [...handBack.images] },
+    });
+  db().exec("CREATE TRIGGER f BEFORE UPDATE ON tasks BEGIN SELECT RAISE(ABORT, 'The disk is full.'); END");
+  await expect(finish()).rejects.toThrow("The disk is full.");
+  expect(await store.getSession(id)).toMatchObject({ status: "running" });
+  expect(await store.latestSessionReport(id)).toBeNull();
+  db().exec("DROP TRIGGER f");
+
+  expect((await finish()).session?.id).toBe(id);
+  expect(await store.latestSessionReport(id)).toMatchObject({
+    outcome: "blocked",
     summary: "No key",
-    by: "agent",
-    handBack: { ...handBack, images: [...handBack.images] },
+    images: [{ caption: "Before" }],
   });
-  expect(session?.id).toBe(id);
-  expect(add).toHaveBeenCalledWith(id, "finished", "No key");
-  add.mockRestore();
+  expect(await store.sessionEvents(id)).toMatchObject([{ kind: "finished", text: "No key" }]);
   expect(await store.getSession(id)).toMatchObject({ status: "finished", note: "No key" });
   expect(await store.getTask(taskId)).toMatchObject({ status: "review" });
   expect(await activeSession(taskId)).toBeNull();

@@ -7,8 +7,8 @@ import { ANSWERS_HEADING, isAnswers, isLiveSession, LIVE_STATUSES } from "../dom
 import { cut } from "../domain/text.ts";
 import type { Session, SessionReport, StoredImage, Task } from "../domain/types.ts";
 import { repeatTask } from "../plan/repeats.ts";
-import type { ReportInput } from "../store/contract.ts";
-import { store } from "../store/facade.ts";
+import type { ReportInput, Write } from "../store/contract.ts";
+import { store, together } from "../store/facade.ts";
 import { inLaunchQueue, type LaunchResult, refuse, refuseIf, succeeded } from "./launch.ts";
 import { changesSurfaceProblem, reopenProblem } from "./place.ts";
 import { reopenForChanges } from "./resume.ts";
@@ -34,30 +34,34 @@ export async function finishTask(
   { sessionId, summary = "", by, handBack, session: known }: Finishing,
 ): Promise<{ session: Session | null }> {
   const session = known === undefined ? await activeSession(taskId, sessionId) : known;
+  const writes: Write[] = [];
   if (session) {
-    // First what was handed back: whoever hears of the finished session reads its report.
-    if (handBack) await storeHandBack(session, taskId, summary, handBack);
+    if (handBack) writes.push(...(await writesOf(session, taskId, summary, handBack)));
     const note = cut(summary, 2000) || null;
-    await store.updateSession(session.id, { status: "finished", finishedAt: nowStamp(), note });
     const byYou = summary ? `You marked it finished: ${summary}` : "You marked it finished";
-    await store.addSessionEvent(session.id, "finished", cut(by === "you" ? byYou : summary, 2000));
+    const event = cut(by === "you" ? byYou : summary, 2000);
+    writes.push(
+      ["updateSession", session.id, { status: "finished", finishedAt: nowStamp(), note }],
+      ["addSessionEvent", session.id, "finished", event],
+    );
   }
-  await store.updateTask(taskId, { status: "review" });
+  await together(...writes, ["updateTask", taskId, { status: "review" }]);
   return { session };
 }
 
-async function storeHandBack(
+async function writesOf(
   { id: sessionId }: Session,
   taskId: number,
   summary: string,
   handBack: HandBack,
-) {
+): Promise<Write[]> {
   const { images, ...report } = handBack;
   const diff = MODE === "desktop" ? await takeDiff(sessionId) : null;
-  const reportId = await store.createReport({ ...report, sessionId, taskId, summary, diff });
-  for (const { img, caption } of images) {
-    await store.addAttachment(img, { taskId, sessionId, reportId, caption });
-  }
+  return [
+    // A new report takes in the images that its session has without one.
+    ...images.map(({ img, caption }) => ["addAttachment", img, { taskId, sessionId, caption }] as const),
+    ["createReport", { ...report, sessionId, taskId, summary, diff }],
+  ];
 }
 
 /** False when there is no such session. */
@@ -66,10 +70,12 @@ export async function closeSession(sessionId: string): Promise<boolean> {
   if (!session) return false;
   cutOff([sessionId]);
   if (!isLiveSession(session)) return true;
-  await store.updateSession(sessionId, { status: "closed", endedAt: nowStamp() });
-  await store.addSessionEvent(sessionId, "closed", "You closed the session");
   const task = await store.getTask(session.taskId);
-  if (task?.status === "progress") await store.updateTask(task.id, { status: "todo" });
+  await together(
+    ["updateSession", sessionId, { status: "closed", endedAt: nowStamp() }],
+    ["addSessionEvent", sessionId, "closed", "You closed the session"],
+    ...(task?.status === "progress" ? [["updateTask", task.id, { status: "todo" }] as const] : []),
+  );
   return true;
 }
 
@@ -87,10 +93,11 @@ export async function afterTaskDone(taskId: number): Promise<void> {
   const checked = sessions.filter(({ status }) => status === "finished");
   // These don't hand their work back, so they would go on for ever.
   const inCloud = sessions.filter((session) => session.surface === "cloud" && isLiveSession(session));
-  for (const { id, finishedAt } of [...checked, ...inCloud]) {
-    await store.updateSession(id, { status: "done", finishedAt: finishedAt ?? nowStamp() });
-    await store.addSessionEvent(id, "done", "You marked it done");
-  }
+  const ended = [...checked, ...inCloud].flatMap(({ id, finishedAt }): Write[] => [
+    ["updateSession", id, { status: "done", finishedAt: finishedAt ?? nowStamp() }],
+    ["addSessionEvent", id, "done", "You marked it done"],
+  ]);
+  await together(...ended);
   cutOff(checked.map(({ id }) => id));
 }
 

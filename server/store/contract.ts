@@ -57,8 +57,11 @@ export type AreaPatch = {
 export type ProjectInput = {
   name: string;
   areaId: string;
+  /** Today when it is missing. */
+  startDate?: string | null;
   targetDate?: string | null;
   agent?: Doer | null;
+  afterProjectId?: string | null;
   color?: string | null;
   folder?: string | null;
   deviceId?: string | null;
@@ -363,3 +366,26 @@ export type StoreFacade = {
   listConnectedAgents(): Promise<ConnectedAgent[]>;
   disconnectAgent(loginId: string): Promise<void>;
 };
+
+/** The operations whose effect lies in the plan alone, so that several can be one step. */
+type Joinable =
+  | "updateArea"
+  | "updateProject"
+  | "createTask"
+  | "updateTask"
+  | "addSubtask"
+  | "setSubtaskDone"
+  | "deleteSubtask"
+  | "updateEvent"
+  | "addPreference"
+  | "updatePreference"
+  | "deletePreference"
+  | "updateSession"
+  | "addSessionEvent"
+  | "createReport"
+  | "addAttachment";
+
+/** One operation with its input. */
+export type Write = {
+  [Name in Joinable]: readonly [operation: Name, ...input: Parameters<StoreFacade[Name]>];
+}[Joinable];

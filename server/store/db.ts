@@ -47,7 +47,7 @@ export async function patiently<T>(work: () => T): Promise<T> {
   }
 }
 
-/** Writes all that `work` writes, or nothing. It can't be nested, and `work` waits for nothing. */
+/** Writes all that `work` writes, or nothing. `work` waits for nothing. */
 export function tx<T>(work: () => T): T {
   return db().transaction(work);
 }

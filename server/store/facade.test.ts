@@ -1,4 +1,5 @@
-import { join } from "node:path";
+import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { knownAttention } from "./attention.ts";
 import { store, storeOver } from "./facade.ts";
@@ -27,13 +28,22 @@ test("while another program writes to the file, reading goes on and a save waits
   const folder = freshStart();
   await store.listTasks();
   const other = new Connection(join(folder, "ombrisk.db"));
+  const { id: taskId } = await store.createTask({ title: "Look" });
+  const picture = join(folder, "attachments/0123456789abcdef.png");
+  mkdirSync(dirname(picture));
+  writeFileSync(picture, "");
+  const image = { id: "0123456789abcdef", file: basename(picture), mime: "image/png", bytes: 0 } as const;
+
   other.exec("BEGIN IMMEDIATE");
   const saving = store.createTask({ title: "Call", subtasks: ["Find the number", " "] });
-  expect(await store.listTasks()).toEqual([]);
+  const attaching = store.addAttachment({ ...image, width: 1, height: 1 }, { taskId });
+  expect(await store.listTasks()).toHaveLength(1);
   other.insert("meta", { key: "other", value: "was here" });
   other.exec("COMMIT");
   other.close();
   expect(await saving).toMatchObject({ title: "Call", subtasks: [{ title: "Find the number" }] });
+  expect(await attaching).toMatchObject({ taskId });
+  expect(existsSync(picture)).toBe(true);
 });
 
 test("a session's attention is known from its events since the server started", async () => {

@@ -1,7 +1,7 @@
 import { usesCloud } from "../cloud/connection.ts";
 import { noteSessionEvent } from "./attention.ts";
-import type { StoreFacade } from "./contract.ts";
-import { patiently } from "./db.ts";
+import type { StoreFacade, Write } from "./contract.ts";
+import { patiently, tx } from "./db.ts";
 import { localStore } from "./local/index.ts";
 
 /** Either store: the local one answers at once, the cloud one later. */
@@ -32,8 +32,31 @@ const patientStore = Object.fromEntries(
   ]),
 ) as AnyStore;
 
-/** The one door to stored records. */
-export const store = storeOver(async () => {
+async function planInUse(): Promise<AnyStore> {
   if (await usesCloud()) throw new Error("This version of Tavrenly can't reach the plan of an account.");
   return patientStore;
-});
+}
+
+/** The one door to stored records. */
+export const store = storeOver(planInUse);
+
+type Answers<Writes extends readonly Write[]> = {
+  -readonly [At in keyof Writes]: Awaited<ReturnType<StoreFacade[Writes[At][0]]>>;
+};
+
+/**
+ * Does all of the writes, in their order, or none: for what would be half done if the server were stopped or the file
+ * held by another program in between.
+ */
+export async function together<const Writes extends readonly Write[]>(
+  ...writes: Writes
+): Promise<Answers<Writes>> {
+  await planInUse();
+  const write = ([name, ...input]: Write) => (localStore[name] as (...input: unknown[]) => unknown)(...input);
+  // With nothing to write, another program's lock needn't be waited for.
+  const answers = writes.length === 0 ? [] : await patiently(() => tx(() => writes.map(write)));
+  for (const [name, ...input] of writes) {
+    if (name === "addSessionEvent") noteSessionEvent(...(input as [sessionId: string, kind: string]));
+  }
+  return answers as Answers<Writes>;
+}

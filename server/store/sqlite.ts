@@ -64,8 +64,9 @@ export class Connection {
     return this.#driver.inTransaction;
   }
 
-  /** All that `work` writes, or nothing. It can't be nested, and `work` waits for nothing. */
+  /** All that `work` writes, or nothing. Inside another one it is a part of that. `work` waits for nothing. */
   transaction<T>(work: () => T): T {
+    if (this.inTransaction) return work();
     // Taking the write lock at once lets another process finish its own; a lock taken halfway fails instead.
     this.run("BEGIN IMMEDIATE");
     try {

@@ -31,7 +31,10 @@ const measurements: Measurements = async (app) => {
 /** What an open page asks for when the plan has changed. */
 async function refreshOf(app: App, path: string): Promise<[path: string, headers: Record<string, string>]> {
   const page = await app.open(path);
-  const asked = page.waitForRequest((request) => request.headers().rsc === "1");
+  // Links to other pages are read ahead at any time.
+  const asked = page.waitForRequest(
+    (request) => request.headers().rsc === "1" && new URL(request.url()).pathname === path,
+  );
   await app.actions.updateTaskAction(9000, { title: `New title ${performance.now()}` });
   await page.evaluate(() => window.dispatchEvent(new Event("tavrenly:poll-state")));
   const request = await asked;

@@ -3,7 +3,7 @@ import { areaIconOf, isAreaIcon } from "../../domain/icons.ts";
 import { newPlaces, orderByIds } from "../../domain/order.ts";
 import type { ActionResult } from "../../domain/types.ts";
 import type { AreaInput, AreaPatch } from "../../store/contract.ts";
-import { store } from "../../store/facade.ts";
+import { store, together } from "../../store/facade.ts";
 import { areTexts, refreshAndAnswer, refuse } from "./guard.ts";
 
 export async function createAreaAction(input: AreaInput): Promise<ActionResult> {
@@ -50,8 +50,7 @@ export async function deleteAreaAction(areaId: string): Promise<ActionResult> {
 export async function reorderAreasAction(areaIds: string[]): Promise<ActionResult> {
   if (!areTexts(areaIds)) return refuse("That isn't a list of areas.");
   const order = orderByIds(await store.listAreas(), areaIds);
-  await Promise.all(
-    newPlaces(order, ({ sort }) => sort).map(({ row, place }) => store.updateArea(row.id, { sort: place })),
-  );
+  const moved = newPlaces(order, ({ sort }) => sort);
+  await together(...moved.map(({ row, place }) => ["updateArea", row.id, { sort: place }] as const));
   return refreshAndAnswer();
 }

@@ -7,7 +7,7 @@ import { isDay } from "../../domain/dates.ts";
 import { newPlaces, orderByIds } from "../../domain/order.ts";
 import type { ActionResult, Project } from "../../domain/types.ts";
 import type { ProjectInput, ProjectPatch } from "../../store/contract.ts";
-import { store } from "../../store/facade.ts";
+import { store, together } from "../../store/facade.ts";
 import { areTexts, errorText, refreshAndAnswer, refuse } from "./guard.ts";
 
 const areDays = (...dates: unknown[]) => dates.every((date) => !date || isDay(date));
@@ -21,7 +21,7 @@ export async function createProjectAction(input: ProjectInput): Promise<ActionRe
     const problem = folderProblem(input.folder);
     if (problem) return refuse(`Can't use the folder ${input.folder}: ${problem}`);
   }
-  if (!areDays(input.targetDate)) return refuse("That isn't a day");
+  if (!areDays(input.startDate, input.targetDate)) return refuse("That isn't a day");
   const project = await store.createProject(input);
   await markProject(project);
   return refreshAndAnswer({ ok: true, id: project.id, message: `Created ${project.name}` });
@@ -74,13 +74,15 @@ export async function moveProjectsAction(
     return refuse("A project or the destination area no longer exists.");
   }
   try {
-    for (const project of moving) if (project.areaId !== areaId) await saveProject(project.id, { areaId });
-    for (const { row, place } of newPlaces(orderByIds(projects, order), ({ sort }) => sort)) {
-      await store.updateProject(row.id, { sort: place });
-    }
+    const places = newPlaces(orderByIds(projects, order), ({ sort }) => sort);
+    await together(
+      ...moving
+        .filter((project) => project.areaId !== areaId)
+        .map(({ id }) => ["updateProject", id, { areaId }] as const),
+      ...places.map(({ row, place }) => ["updateProject", row.id, { sort: place }] as const),
+    );
   } catch (failure) {
-    // Some of them may have moved.
-    return refreshAndAnswer(refuse(errorText(failure)));
+    return refuse(errorText(failure));
   }
   const message =
     projectIds.length === 1
@@ -92,11 +94,8 @@ export async function moveProjectsAction(
 export async function reorderProjectsAction(projectIds: string[]): Promise<ActionResult> {
   if (!areTexts(projectIds)) return refuse("That isn't a list of projects.");
   const order = orderByIds<string, Project>(await store.listProjects(), projectIds);
-  await Promise.all(
-    newPlaces(order, ({ sort }) => sort).map(({ row, place }) =>
-      store.updateProject(row.id, { sort: place }),
-    ),
-  );
+  const moved = newPlaces(order, ({ sort }) => sort);
+  await together(...moved.map(({ row, place }) => ["updateProject", row.id, { sort: place }] as const));
   return refreshAndAnswer();
 }
 
@@ -118,10 +117,10 @@ export async function setNextProjectAction(projectId: string, nextId: string | n
   const projects = await store.listProjects();
   const exists = (wanted: string) => projects.some(({ id }) => id === wanted);
   if (!exists(projectId) || (nextId && !exists(nextId))) return refuse("Project not found");
-  for (const { id, afterProjectId } of projects) {
-    if (afterProjectId === projectId && id !== nextId)
-      await store.updateProject(id, { afterProjectId: null });
-  }
-  if (nextId) await store.updateProject(nextId, { afterProjectId: projectId });
+  const others = projects.filter(({ id, afterProjectId }) => afterProjectId === projectId && id !== nextId);
+  await together(
+    ...others.map(({ id }) => ["updateProject", id, { afterProjectId: null }] as const),
+    ...(nextId ? [["updateProject", nextId, { afterProjectId: projectId }] as const] : []),
+  );
   return refreshAndAnswer();
 }

@@ -5,10 +5,10 @@ import { newPlaces } from "../../domain/order.ts";
 import { withChanges, withListChanges } from "../../domain/text-changes.ts";
 import type { ActionResult, Task } from "../../domain/types.ts";
 import { edgeWouldLoop } from "../../plan/loops.ts";
-import { repeatTask } from "../../plan/repeats.ts";
+import { saveTasks } from "../../plan/repeats.ts";
 import { afterTaskDone } from "../../sessions/lifecycle.ts";
 import type { TaskInput, TaskPatch } from "../../store/contract.ts";
-import { store } from "../../store/facade.ts";
+import { store, together } from "../../store/facade.ts";
 import { errorText, refreshAndAnswer, refuse } from "./guard.ts";
 import { createInPlace } from "./places.ts";
 
@@ -74,14 +74,16 @@ export async function updateTaskAction(
   if (problem) return refuse(problem);
   // Done once more, a task of last week would count as today's work.
   const wasDone = patch.status === "done" && before.status === "done";
+  const isFinished = patch.status === "done" && !wasDone;
+  let next: Task | undefined;
   try {
-    await store.updateTask(taskId, wasDone ? { ...patch, status: undefined } : patch);
+    if (isFinished) [next] = await saveTasks(new Map([[taskId, patch]]));
+    else await store.updateTask(taskId, wasDone ? { ...patch, status: undefined } : patch);
   } catch (failure) {
     return refuse(errorText(failure));
   }
-  if (patch.status !== "done" || wasDone) return refreshAndAnswer();
+  if (!isFinished) return refreshAndAnswer();
 
-  const next = await repeatTask(taskId);
   await afterTaskDone(taskId);
   const day = next?.plannedDate ?? next?.dueDate;
   if (!next || !day) return refreshAndAnswer();
@@ -138,6 +140,6 @@ export async function reorderTasksAction(taskIds: number[]): Promise<ActionResul
   if (!Array.isArray(taskIds) || !taskIds.every(Number.isInteger)) return refuse("Invalid task order");
   const places = new Map((await store.listTasks()).map(({ id, sortOrder }) => [id, sortOrder]));
   const moved = newPlaces(taskIds, (id) => places.get(id)).filter(({ row }) => places.has(row));
-  await Promise.all(moved.map(({ row, place }) => store.updateTask(row, { sortOrder: place })));
+  await together(...moved.map(({ row, place }) => ["updateTask", row, { sortOrder: place }] as const));
   return refreshAndAnswer();
 }

@@ -11,7 +11,8 @@ import {
 import { PRIORITY_LABEL } from "../../domain/tasks.ts";
 import type { EventOccurrence, Settings, Task } from "../../domain/types.ts";
 import { leftOver } from "../../domain/week.ts";
-import { store } from "../../store/facade.ts";
+import type { Write } from "../../store/contract.ts";
+import { store, together } from "../../store/facade.ts";
 import { isDueOn, isOverdue } from "../due.ts";
 import { dateField } from "../fields.ts";
 import { readDate, readDay, shiftDate } from "../readers.ts";
@@ -156,16 +157,23 @@ export const rescheduleDay = defineTool({
     const from = readDate(input.from, now, "drop");
     const to = readDate(input.to, now, "drop");
     if (from === to) refuse("from and to are the same day.");
+    const writes: Write[] = [];
     const lines = [
-      ...(include === "events" ? [] : await moveTasks(from, to, withDeadlines === true)),
-      ...(include === "tasks" ? [] : await moveEvents(from, to)),
+      ...(include === "events" ? [] : await movedTasks(writes, from, to, withDeadlines === true)),
+      ...(include === "tasks" ? [] : await movedEvents(writes, from, to)),
     ];
+    await together(...writes);
     if (lines.length === 0) return `Nothing to move on ${dayText(from)}.`;
     return [`From ${dayText(from)} to ${dayText(to)}:`, ...lines].join("\n");
   },
 });
 
-async function moveTasks(from: string, to: string, withDeadlines: boolean): Promise<string[]> {
+async function movedTasks(
+  writes: Write[],
+  from: string,
+  to: string,
+  withDeadlines: boolean,
+): Promise<string[]> {
   const [names, tasks] = await Promise.all([placeNames(), store.listTasks()]);
   const planned: string[] = [];
   const due: string[] = [];
@@ -173,19 +181,19 @@ async function moveTasks(from: string, to: string, withDeadlines: boolean): Prom
     const moved = { ...task };
     if (task.plannedDate === from) {
       moved.plannedDate = to;
-      await store.updateTask(task.id, { plannedDate: to });
+      writes.push(["updateTask", task.id, { plannedDate: to }]);
       planned.push(`Planned ${to}: ${taskLine(moved, names)}`);
     }
     if (withDeadlines && task.dueDate && isDueOn(task, from)) {
       moved.dueDate = to + task.dueDate.slice(10);
-      await store.updateTask(task.id, { dueDate: moved.dueDate });
+      writes.push(["updateTask", task.id, { dueDate: moved.dueDate }]);
       due.push(`Due ${to}: ${taskLine(moved, names)}`);
     }
   }
   return [...planned, ...due];
 }
 
-async function moveEvents(from: string, to: string): Promise<string[]> {
+async function movedEvents(writes: Write[], from: string, to: string): Promise<string[]> {
   const [names, events, occurrences] = await Promise.all([
     placeNames(),
     store.listEvents(),
@@ -196,7 +204,7 @@ async function moveEvents(from: string, to: string): Promise<string[]> {
     if (event.recurrence || dateOnly(event.start) !== from) continue;
     const days = dayDiff(from, to);
     const times = { start: shiftDate(event.start, days), end: shiftDate(event.end, days) };
-    await store.updateEvent(event.id, times);
+    writes.push(["updateEvent", event.id, times]);
     lines.push(`Moved ${eventText({ ...event, ...times }, names)}`);
   }
   const weekly = occurrences.filter((event) => event.weekly);

@@ -3,7 +3,7 @@ import { newPlaces } from "../../domain/order.ts";
 import type { Task } from "../../domain/types.ts";
 import { edgeWouldLoop } from "../../plan/loops.ts";
 import { nextReadyTask } from "../../plan/planning.ts";
-import { store } from "../../store/facade.ts";
+import { store, together } from "../../store/facade.ts";
 import { projectField, taskKeyField } from "../fields.ts";
 import { resolveProject, taskByKey } from "../lookups.ts";
 import { refuse } from "../refusal.ts";
@@ -26,9 +26,8 @@ export const reorderTasks = defineTool({
       (key) => byKey.get(key.trim().toUpperCase()) ?? refuse(`${key} is not a task in ${project.name}.`),
     );
     const ordered = [...new Set([...first, ...tasks])];
-    for (const { row, place } of newPlaces(ordered, ({ sortOrder }) => sortOrder)) {
-      await store.updateTask(row.id, { sortOrder: place });
-    }
+    const moved = newPlaces(ordered, ({ sortOrder }) => sortOrder);
+    await together(...moved.map(({ row, place }) => ["updateTask", row.id, { sortOrder: place }] as const));
     const lines = ordered.map(({ key, title }, index) => `${index + 1}. ${joined([key, title])}`);
     return [`New order in ${project.name}:`, ...lines].join("\n");
   },

@@ -1,8 +1,9 @@
 import { z } from "zod";
 import { SURFACES } from "../../domain/agents.ts";
 import type { Task } from "../../domain/types.ts";
-import { repeatTask } from "../../plan/repeats.ts";
+import { saveTasks } from "../../plan/repeats.ts";
 import { afterTaskDone } from "../../sessions/lifecycle.ts";
+import type { TaskPatch } from "../../store/contract.ts";
 import { store } from "../../store/facade.ts";
 import { sessionCaller } from "../caller.ts";
 import {
@@ -108,7 +109,7 @@ export const updateTask = defineTool({
     const place = (await moveTarget(change.project, change.area))(task);
     const related = change.related_project;
 
-    await store.updateTask(task.id, {
+    const patch: TaskPatch = {
       ...place,
       ...planning(change, now),
       title: change.title?.trim(),
@@ -122,14 +123,15 @@ export const updateTask = defineTool({
       agent: change.agent,
       runIn: change.runs_in,
       folder,
-    });
-    for (const { id } of completed) await store.setSubtaskDone(id, true);
-    for (const { id } of reopened) await store.setSubtaskDone(id, false);
-    for (const { id } of removed) await store.deleteSubtask(id);
-    for (const title of change.add_subtasks ?? []) {
-      if (title.trim()) await store.addSubtask(task.id, title);
-    }
-    const next = change.status === "done" && task.status !== "done" ? await finish(task) : null;
+    };
+    const added = (change.add_subtasks ?? []).filter((title) => title.trim());
+    const [next] = await saveTasks(new Map([[task.id, patch]]), [
+      ...completed.map(({ id }) => ["setSubtaskDone", id, true] as const),
+      ...reopened.map(({ id }) => ["setSubtaskDone", id, false] as const),
+      ...removed.map(({ id }) => ["deleteSubtask", id] as const),
+      ...added.map((title) => ["addSubtask", task.id, title] as const),
+    ]);
+    if (change.status === "done" && task.status !== "done") await afterTaskDone(task.id);
 
     const updated = (await store.getTask(task.id)) ?? task;
     const ticked = updated.subtasks.filter(({ done }) => done).length;
@@ -192,13 +194,6 @@ function newLabels(
   return cleanLabels([...(labels ?? task.labels), ...(added ?? [])]).filter((label) => !gone.includes(label));
 }
 
-/** Gives the task's next occurrence, when it repeats. */
-async function finish({ id }: Task): Promise<Task | null> {
-  const next = await repeatTask(id);
-  await afterTaskDone(id);
-  return next;
-}
-
 function nextLine({ key, plannedDate, dueDate }: Task): string {
   return `It repeats: ${key} is the next one, planned ${dayText(plannedDate ?? dueDate ?? "")}.`;
 }
@@ -234,13 +229,13 @@ export const bulkUpdateTasks = defineTool({
     }
     const common = planning(change, now);
     const placeOf = await moveTarget(change.project, change.area);
-    const patches = tasks.map((task) => ({
+    const patchOf = (task: Task): TaskPatch => ({
       ...common,
       ...placeOf(task),
       ...(days && shifted(task, days)),
       labels: newLabels(task, change),
-    }));
-    for (const [index, task] of tasks.entries()) await store.updateTask(task.id, patches[index]!);
+    });
+    await saveTasks(new Map(tasks.map((task) => [task.id, patchOf(task)])));
     if (change.status === "done") {
       for (const { id, status } of tasks) if (status !== "done") await afterTaskDone(id);
     }

@@ -3,7 +3,7 @@ import { isOpenTask } from "../../domain/counts.ts";
 import { dateOnly, toDateStr } from "../../domain/dates.ts";
 import type { Task } from "../../domain/types.ts";
 import { afterTaskDone } from "../../sessions/lifecycle.ts";
-import { store } from "../../store/facade.ts";
+import { store, together } from "../../store/facade.ts";
 import { sessionCaller } from "../caller.ts";
 import { isOverdue } from "../due.ts";
 import {
@@ -174,8 +174,8 @@ export const createTasks = defineTool({
     const place = await placeOfNew(input);
     if (input.tasks.some(({ title }) => !title.trim())) refuse("Every task needs a title.");
     const ready = await Promise.all(input.tasks.map((task) => readNewTask(task, place, now)));
-    const created: Task[] = [];
-    for (const task of ready) created.push(await store.createTask(task));
+    // An agent that is refused makes all of them again.
+    const created = await together(...ready.map((task) => ["createTask", task] as const));
     for (const task of created) if (task.status === "done") await afterTaskDone(task.id);
     const names = await placeNames();
     return [`Created ${created.length} tasks:`, ...taskLines(created, names)].join("\n");

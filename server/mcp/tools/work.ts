@@ -1,4 +1,5 @@
 import { z } from "zod";
+import { removeImageFiles } from "../../device/images.ts";
 import { MODE } from "../../device/mode.ts";
 import { AGENT_LABEL } from "../../domain/agents.ts";
 import { planText } from "../../domain/attention.ts";
@@ -291,11 +292,11 @@ export const attachImage = defineTool({
     }
     const [image] = storeImages([{ path, caption }], plannedFolder(task));
     const report = isLiveSession(session) ? null : await store.latestSessionReport(session.id);
-    const attachment = await store.addAttachment(image!.img, {
-      taskId: task.id,
-      sessionId: session.id,
-      reportId: report?.id ?? null,
-      caption: image!.caption,
+    const { img, caption: shown } = image!;
+    const place = { taskId: task.id, sessionId: session.id, reportId: report?.id ?? null };
+    const attachment = await store.addAttachment(img, { ...place, caption: shown }).catch((failure) => {
+      removeImageFiles([img.file]);
+      throw failure;
     });
     const where = report
       ? ", in your last report"

@@ -17,7 +17,7 @@ import type {
 } from "../../domain/types.ts";
 import type { AttachmentInput, ReportInput } from "../contract.ts";
 import { db, tx } from "../db.ts";
-import type { Value } from "../sqlite.ts";
+import { isBusy, type Value } from "../sqlite.ts";
 import { IN_LIST, updateRow } from "./core.ts";
 import { listSessions } from "./sessions.ts";
 
@@ -211,7 +211,8 @@ export function addAttachment(image: StoredImage, input: AttachmentInput): Attac
       created_at: nowStamp(),
     });
   } catch (error) {
-    removeImageFiles([file]);
+    // While another program holds the plan's file, this is tried again.
+    if (!isBusy(error)) removeImageFiles([file]);
     throw error;
   }
   return readImages("WHERE id = ?", id)[0]!;

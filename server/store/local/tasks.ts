@@ -35,14 +35,15 @@ export function listTasks(filter?: TaskFilter): Task[] {
 
 /** Takes an id, also as a text of digits, or a key in any case. */
 export function getTask(ref: number | string): Task | null {
-  const tasks = keptTasks(readTasks);
   const text = String(ref);
   if (/^\d+$/.test(text)) {
     const id = Number(text);
+    // Nothing is kept inside a transaction, and reading all tasks takes long.
+    const tasks = db().inTransaction ? readTasks([id]) : keptTasks(readTasks);
     return tasks.find((task) => task.id === id) ?? null;
   }
   const key = text.toUpperCase();
-  return tasks.find((task) => task.key.toUpperCase() === key) ?? null;
+  return keptTasks(readTasks).find((task) => task.key.toUpperCase() === key) ?? null;
 }
 
 export function createTask(input: TaskInput): Task {
