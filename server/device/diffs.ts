@@ -1,8 +1,7 @@
-import { mkdirSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { join } from "node:path";
 import { readJson, recordOf } from "../domain/json.ts";
 import { dataDir } from "./data-dir.ts";
-import { readIfThere, removeLeftovers } from "./protected-files.ts";
+import { readIfThere, removeLeftovers, writeWhole } from "./protected-files.ts";
 import { isRandomId, randomId } from "./random-id.ts";
 
 const baseFile = (sessionId: string) => join(dataDir(), "diffs", `${sessionId}.base.json`);
@@ -19,19 +18,14 @@ function textOf(id: string, file: (id: string) => string): string | null {
 }
 
 export function writeBase(sessionId: string, base: object): void {
-  if (isRandomId(sessionId)) write(baseFile(sessionId), JSON.stringify(base));
+  if (isRandomId(sessionId)) writeWhole(baseFile(sessionId), JSON.stringify(base));
 }
 
 /** Saves the patch and answers its id. */
 export function writePatch(patch: string): string {
   const id = randomId();
-  write(patchFile(id), patch);
+  writeWhole(patchFile(id), patch);
   return id;
-}
-
-function write(file: string, text: string): void {
-  mkdirSync(dirname(file), { recursive: true, mode: 0o700 });
-  writeFileSync(file, text, { mode: 0o600 });
 }
 
 export function removeDiffFiles(sessionIds: string[], patchIds: string[]): void {

@@ -1,11 +1,11 @@
 /* not translated */
-import { mkdirSync, readFileSync, type Stats, statSync, writeFileSync } from "node:fs";
+import { readFileSync, type Stats, statSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { basename, join, normalize, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { ImageMime, StoredImage } from "../domain/types.ts";
 import { dataDir } from "./data-dir.ts";
-import { removeLeftovers } from "./protected-files.ts";
+import { removeLeftovers, writeWhole } from "./protected-files.ts";
 import { randomId } from "./random-id.ts";
 
 /** Only a name of this form is ever read or deleted. */
@@ -61,8 +61,7 @@ export function storeImage(path: string, base: string | null): StoredImage {
   const [width, height] = sizeOf(bytes, form.size);
   const id = randomId();
   const file = `${id}.${form.extension}`;
-  mkdirSync(folder(), { recursive: true, mode: 0o700 });
-  writeFileSync(join(folder(), file), bytes, { mode: 0o600 });
+  writeWhole(join(folder(), file), bytes);
   return { id, file, mime: form.mime, bytes: bytes.length, width, height };
 }
 
