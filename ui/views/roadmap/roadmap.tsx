@@ -143,9 +143,15 @@ function WaitingLink({ count }: { count: number }) {
       ? t("1 finished session waiting for you")
       : t("{0} finished sessions waiting for you", [count]);
   return (
-    <Link href="/sessions" prefetch={false} className="btn ghost" aria-label={words}>
+    <Link
+      href="/sessions"
+      prefetch={false}
+      className="btn ghost min-w-7 shrink-9999"
+      aria-label={words}
+      title={words}
+    >
       <Dot color="var(--accent)" size={6} />
-      <span className="max-md:hidden">{words}</span>
+      <span className="truncate max-md:hidden">{words}</span>
       <span className="md:hidden">{count}</span>
     </Link>
   );
