@@ -66,6 +66,17 @@ test("in a narrow window the sidebar is a drawer, which the keyboard opens, uses
   expect(await stored(page)).toBeNull();
 });
 
+test("by key, the page is reached past all that the sidebar holds", async () => {
+  const page = await app.open("/today");
+  const inPage = (name: string) => page.getByRole("main").getByRole("button", { name, exact: true });
+  const hasFocus = (control: Locator) => control.evaluate((element) => element === document.activeElement);
+  await page.keyboard.press("Tab");
+  await page.keyboard.press("Enter");
+  expect(await hasFocus(inPage("Display"))).toBe(true);
+  await sidebar(page).getByRole("link", { name: "Upcoming" }).press("Enter");
+  await expect.poll(() => hasFocus(inPage("Everything"))).toBe(true);
+});
+
 async function drag(page: Page, from: Locator, to: Locator, side: "before" | "after") {
   const [start, end] = [(await from.boundingBox())!, (await to.boundingBox())!];
   const y = end.y + end.height * (side === "after" ? 0.8 : 0.2);

@@ -6,7 +6,8 @@ import { send } from "./events.ts";
 import { navigation } from "./history.ts";
 import { Icon } from "./icons.tsx";
 import { useTranslation } from "./language.tsx";
-import { IconButton } from "./ui.tsx";
+import { enterPage } from "./layers.ts";
+import { Button, IconButton } from "./ui.tsx";
 import { BrandWordmark } from "./wordmark.tsx";
 
 /** Opens or closes the sidebar's drawer. */
@@ -41,6 +42,9 @@ export function AppHeader({ children }: { children: ReactNode }) {
   return (
     // biome-ignore lint/a11y/useAriaPropsSupportedByRole: outside of sections a header is a landmark
     <header className="band" aria-label="Tavrenly">
+      <Button className="fixed -top-10 left-2 z-1 bg-raised focus-visible:top-1.5" onClick={enterPage}>
+        {t("Skip to the page")}
+      </Button>
       <IconButton className="md:hidden" label={t("Menu")} onClick={toggleMenu}>
         <Icon name="menu" size={18} />
       </IconButton>

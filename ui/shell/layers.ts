@@ -163,13 +163,7 @@ function moveFocus(layer: Layer, event: KeyboardEvent) {
   const panel = layer.panel!.current!;
   const from = document.activeElement ?? document.body;
   const inside = panel.contains(from);
-  const stops = [
-    ...panel.querySelectorAll<HTMLElement>(
-      "a[href], button, input, select, textarea, summary, [tabindex], [contenteditable]",
-    ),
-  ].filter(
-    (stop) => (stop.tabIndex >= 0 || stop.isContentEditable) && !stop.matches(":disabled") && isInSight(stop),
-  );
+  const stops = stopsIn(panel);
   if (stops.length === 0 && !layer.modal) return;
   if (event.shiftKey) stops.reverse();
   const ahead = event.shiftKey ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING;
@@ -178,6 +172,19 @@ function moveFocus(layer: Layer, event: KeyboardEvent) {
   const opener = inside && !layer.modal && layer.openers.find(isInSight);
   (opener || stops[0] || panel).focus();
 }
+
+/** What Tab stops at. */
+const stopsIn = (element: Element) =>
+  [
+    ...element.querySelectorAll<HTMLElement>(
+      "a[href], button, input, select, textarea, summary, [tabindex], [contenteditable]",
+    ),
+  ].filter(
+    (stop) => (stop.tabIndex >= 0 || stop.isContentEditable) && !stop.matches(":disabled") && isInSight(stop),
+  );
+
+/** Gives the focus to the page, past everything that stands around it. */
+export const enterPage = () => stopsIn(document.querySelector("main")!)[0]?.focus();
 
 /** An opener may be gone by now, or hidden with the drawer that it stands in. */
 const isInSight = (element: Element) => element.checkVisibility({ visibilityProperty: true });
