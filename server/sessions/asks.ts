@@ -142,6 +142,30 @@ function wokenWithin(askId: string, wait: number, given?: AbortSignal): Promise<
   });
 }
 
+/** The answers that the session's agent has yet to hear: it went on with something else, or its call broke off. */
+export async function untoldAnswers(session: Session): Promise<SessionAsk[]> {
+  const answered = await store.listAsks({ sessionIds: [session.id], status: ["answered"] });
+  const questions = answered.filter((ask) => ask.kind === "question" && acceptedAnswer(ask) !== null);
+  if (questions.length === 0) return [];
+  const events = await store.sessionEvents(session.id);
+  return questions.filter((ask) => {
+    // Who has the answer and asks the same again wants another.
+    if (ask !== questions.find(({ text }) => text === ask.text)) return false;
+    const asked = events.findLastIndex(({ kind, text }) => kind === "question" && text === ask.text);
+    const told = answeredText(session, "question", ask.answer!);
+    return !events.slice(asked + 1).some(({ text }) => text === told);
+  });
+}
+
+/** Tells the agent what the user answered meanwhile, each question with its answer. */
+export async function tellAnswers(session: Session): Promise<string | null> {
+  const asks = await untoldAnswers(session);
+  for (const { answer } of asks) {
+    await store.addSessionEvent(session.id, "working", answeredText(session, "question", answer!));
+  }
+  return asks.map(({ text, answer }) => `${text}\n${answer}`).join("\n\n") || null;
+}
+
 /** Waits for the user to allow or refuse what the agent wants to do. Null leaves it to the agent's terminal. */
 export async function holdPermission(
   sessionId: string,

@@ -34,4 +34,8 @@ test("an agent at work no longer waits for the user, but its question does", asy
   expect(await after("picked_up")).toEqual([1, "Text", undefined]);
   expect(await after("waiting")).toEqual([3, "Codex is working again", undefined]);
   expect(await after("question")).toEqual([4, "Text", "question"]);
+
+  const expiresAt = new Date().toISOString();
+  await store.createAsk({ sessionId: id, kind: "question", text: "Text", expiresAt });
+  expect(await after("question")).toEqual([6, "Codex is working again", undefined]);
 });

@@ -31,7 +31,7 @@ export async function noteAgentActivity(sessionId: string): Promise<void> {
   noteTurn(sessionId, false);
   let attention = knownAttention(sessionId);
   if (attention === undefined) attention = attentionOf(await store.sessionEvents(sessionId))?.kind;
-  if (!attention || attention === "question") return;
+  if (!attention || (attention === "question" && !(await hasLapsed(sessionId)))) return;
   // Other tools may run beside the one that it asks about.
   const isHeld = attention === "permission" && (await heldAsks(sessionId)).length > 0;
   const session = isHeld ? null : await store.getSession(sessionId);
@@ -142,6 +142,14 @@ async function endAnsweredHolds(
   if (typeof tool !== "string") return;
   const text = describeToolUse(toolName(tool), input);
   for (const ask of await heldAsks(sessionId)) if (ask.text === text) await withdrawAsk(ask.id);
+}
+
+/** Whether the question that the session shows had its time without an answer. */
+async function hasLapsed(sessionId: string): Promise<boolean> {
+  const shown = attentionOf(await store.sessionEvents(sessionId));
+  const asks = await store.listAsks({ sessionIds: [sessionId] });
+  const ask = asks.find(({ text }) => text === shown?.text);
+  return ask !== undefined && Date.parse(ask.expiresAt) <= Date.now();
 }
 
 /** The permissions for which the session's agent waits here. */

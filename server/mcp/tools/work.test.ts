@@ -190,8 +190,20 @@ test("a question waits for its answer", async () => {
   expect((await kinds()).at(-1)).toBe("waiting");
   await hear("prompt");
   expect(await agent.call("ask_user", { task: key, question: "Now?" })).toBe("The user answered:\nYes");
+
+  // The agent goes on with something else, and never asks for its answers.
+  await answer((await openAsk(session, "question", "Which door?", null, 60_000)).id, "Left");
+  expect(await agent.call("report_progress", { task: key, message: "Drawing" })).toBe(
+    `Noted on ${key}. The user answered meanwhile:\nWhich door?\nLeft`,
+  );
+  await answer((await openAsk(session, "question", "Old one?", null, 60_000)).id, "Keep it");
+  const handBack = { task: key, summary: "Done" };
+  expect(await agent.call("finish_task", handBack)).toMatch(
+    /^✗ .+ call finish_task again:\nOld one\?\nKeep it$/,
+  );
   await agent.expectRefusals([
     ["ask_user", { task: key, ask: "x" }, "This session has no such question. Ask it again with question."],
     ["ask_user", { task: key }, "Pass your question, or the ask a previous call returned."],
   ]);
+  expect(await agent.call("finish_task", handBack)).toContain("You can stop here.");
 });

@@ -13,6 +13,8 @@ import {
   openAsk,
   QUESTION_CALL_MS,
   QUESTION_OPEN_MS,
+  tellAnswers,
+  untoldAnswers,
   waitForAnswer,
 } from "../../sessions/asks.ts";
 import { plannedFolder } from "../../sessions/place.ts";
@@ -181,6 +183,8 @@ export const reportProgress = defineTool({
           : `Noted on ${task.key}.`,
       );
     }
+    const answers = await tellAnswers(session);
+    if (answers) answer.push(`The user answered meanwhile:\n${answers}`);
     await askOn(session.id);
     return answer.join(" ");
   },
@@ -245,17 +249,12 @@ async function openQuestion(session: Session, question: string) {
 }
 
 /** An agent whose call broke off has no ask to come back with: it puts the same question again. */
-async function standingQuestion(session: Session, text: string) {
-  const asks = await store.listAsks({ sessionIds: [session.id], status: ["pending", "answered"] });
-  const ask = asks.find((ask) => ask.kind === "question" && ask.text === text);
-  if (ask?.status === "pending") return Date.parse(ask.expiresAt) > Date.now() ? ask : null;
-  const answer = acceptedAnswer(ask ?? null);
-  if (!ask || answer === null) return null;
-  // Who has the answer and asks the same again wants another.
-  const given = answeredText(session, "question", answer);
-  const events = await store.sessionEvents(session.id);
-  const asked = events.findLastIndex((event) => event.kind === "question" && event.text === text);
-  return events.slice(asked + 1).some((event) => event.text === given) ? null : ask;
+async function standingQuestion(session: Session, question: string) {
+  const pending = await store.listAsks({ sessionIds: [session.id], status: ["pending"] });
+  const open = pending.filter(
+    ({ kind, expiresAt }) => kind === "question" && Date.parse(expiresAt) > Date.now(),
+  );
+  return [...open, ...(await untoldAnswers(session))].find(({ text }) => text === question) ?? null;
 }
 
 async function ownQuestion(session: Session, askId: string) {
