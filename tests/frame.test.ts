@@ -77,6 +77,17 @@ test("by key, the page is reached past all that the sidebar holds", async () => 
   await expect.poll(() => hasFocus(inPage("Everything"))).toBe(true);
 });
 
+test("the sidebar shows the row of a page that was opened elsewhere", async () => {
+  const page = await app.open("/today", { height: 500 });
+  const row = sidebar(page).getByRole("link", { name: "Portfolio site" });
+  const bottom = async () => ((await row.boundingBox())?.y ?? Infinity) + 30;
+  expect(await bottom()).toBeGreaterThan(500);
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("portfolio");
+  await page.keyboard.press("Enter");
+  await expect.poll(bottom).toBeLessThan(460);
+});
+
 async function drag(page: Page, from: Locator, to: Locator, side: "before" | "after") {
   const [start, end] = [(await from.boundingBox())!, (await to.boundingBox())!];
   const y = end.y + end.height * (side === "after" ? 0.8 : 0.2);

@@ -1,7 +1,7 @@
 "use client";
 
 import { usePathname } from "next/navigation";
-import { useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import type { ShellData, SidebarCounts } from "../../server/app/data/shell.ts";
 import type { WorkspaceField } from "./area-menus.tsx";
 import { send } from "./events.ts";
@@ -33,6 +33,9 @@ export function Sidebar({
   const path = usePathname();
   const [selection, setSelection] = useState<Selection | null>(null);
   const [busy, setBusy] = useState(false);
+  const rows = useRef<HTMLDivElement>(null);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every new page has its own row
+  useLayoutEffect(() => showCurrentRow(rows.current!), [path]);
   return (
     <SidebarColumn busy={busy} onLeave={() => setSelection(null)}>
       <div className="flex flex-none gap-1.5 p-2">
@@ -57,7 +60,7 @@ export function Sidebar({
           <Icon name="pen" />
         </IconButton>
       </div>
-      <div className="side-scroll">
+      <div ref={rows} className="side-scroll">
         {SIDEBAR_PAGES.map(({ name, href, icon }) => (
           <PageLink key={href} {...{ path, href, icon }} count={COUNTS[href] && counts[COUNTS[href]]}>
             {t(name)}
@@ -79,4 +82,12 @@ export function Sidebar({
       </div>
     </SidebarColumn>
   );
+}
+
+/** A page may be opened from the search, and its row be far down the column. */
+function showCurrentRow(rows: HTMLElement) {
+  const row = rows.querySelector("[aria-current='page']")?.getBoundingClientRect();
+  if (!row) return;
+  const { top, bottom, height } = rows.getBoundingClientRect();
+  if (row.top < top || row.bottom > bottom) rows.scrollTop += row.top - top - height / 2;
 }
