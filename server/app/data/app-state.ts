@@ -57,7 +57,11 @@ export async function appState(): Promise<AppState> {
     stateVersion(),
     store.listLaunchRequests({ since: new Date(now - HALF_HOUR).toISOString(), limit: 50 }),
   ]);
-  if (last.version !== version) Object.assign(last, { records: await readRecords(requests), version });
+  // The version names an account by a part of its id.
+  const ofAccount = `${version} ${auth?.user.id}`;
+  if (last.version !== ofAccount) {
+    Object.assign(last, { records: await readRecords(requests), version: ofAccount });
+  }
   const { waiting, attention, asks, tasks, devices } = last.records!;
   const isOver = (expiresAt: string) => Date.parse(expiresAt) <= now;
   const open = asks.filter(({ expiresAt }) => !isOver(expiresAt));
