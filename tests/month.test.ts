@@ -102,3 +102,13 @@ test("a full day shows the rest on demand, and a filter takes its chips away", a
   await page.getByRole("button", { name: "Planned" }).click();
   expect(await chip(crowded, "Errand").count()).toBe(0);
 });
+
+test("the arrows stay under the pointer while the user clicks through the months", async () => {
+  page = await app.open("/calendar?m=2027-05");
+  await page.getByRole("link", { name: "Next month" }).hover();
+  for (const name of ["June", "July", "August", "September", "October"]) {
+    await page.mouse.down();
+    await page.mouse.up();
+    await page.getByText(`${name} 2027`).waitFor();
+  }
+});

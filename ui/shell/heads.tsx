@@ -10,6 +10,8 @@ type HeaderProps = {
   subtitle?: ReactNode;
   /** On a phone the subtitle stands in place of the title. Where the view itself is as narrow, neither has room. */
   phoneSubtitleOnly?: boolean;
+  /** For one that changes: room for the longest, so that the buttons behind it stay under the pointer. */
+  subtitleRoom?: string;
   children?: ReactNode;
 };
 
@@ -19,6 +21,7 @@ export function ViewHeader({
   title,
   subtitle,
   phoneSubtitleOnly = false,
+  subtitleRoom,
   children,
 }: HeaderProps) {
   const leads = phoneSubtitleOnly && Boolean(subtitle);
@@ -30,6 +33,7 @@ export function ViewHeader({
         <span
           className={cx(
             "subtitle",
+            subtitleRoom,
             leads && "max-sm:font-medium max-sm:text-fg max-sm:text-view sm:@max-md/view:hidden",
           )}
         >

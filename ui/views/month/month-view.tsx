@@ -110,6 +110,7 @@ export function MonthView({ data, initialKey }: MonthProps) {
           icon="calendar"
           title={t("Calendar")}
           phoneSubtitleOnly
+          subtitleRoom="sm:basis-26"
           subtitle={
             <>
               <span className="max-sm:hidden">{month.title}</span>

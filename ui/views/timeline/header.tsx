@@ -44,6 +44,7 @@ export function TimelineHeader({ axis, layers, onLayers, isTight }: HeaderProps)
         icon="timeline"
         title={t("Timeline")}
         phoneSubtitleOnly
+        subtitleRoom={axis.zoom === "day" ? "sm:basis-53" : "sm:basis-45"}
         subtitle={rangeTitle(first, Math.round(viewW / scale.dayW), isTight, t)}
       >
         <span className="flex flex-none items-center gap-0.5">

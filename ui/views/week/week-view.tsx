@@ -97,6 +97,7 @@ export function WeekView({ data, initialKey }: WeekProps) {
           icon="calendar"
           title={t("Calendar")}
           phoneSubtitleOnly
+          subtitleRoom="sm:basis-40"
           subtitle={
             <>
               <span className="max-sm:hidden">{week.subtitle}</span>
