@@ -129,3 +129,17 @@ test("a narrow screen shows the day that was chosen, and empty hours take a new 
   await page.getByRole("dialog").getByRole("button", { name: "Activity" }).click();
   await page.getByText("09:30").first().waitFor();
 });
+
+test("a day with many tasks has all of them for who scrolls or tabs through it", async () => {
+  const sunday = days[6]!;
+  for (let n = 1; n <= 14; n++) await add(`Errand ${n}.`, { plannedDate: sunday });
+  await open();
+  // As suggested blocks they would stand among the hours.
+  await page.getByRole("switch", { name: "Show auto-planned blocks" }).click();
+  const items = page.locator(`[data-drop="allday"][data-day="${sunday}"]`);
+  await items.getByRole("button", { name: "Errand 1." }).focus();
+  for (let n = 2; n <= 14; n++) {
+    await page.keyboard.press("Tab");
+    await items.locator(":focus", { hasText: `Errand ${n}.` }).waitFor();
+  }
+});

@@ -2,7 +2,7 @@ import { forgetProject, projectFolder } from "../device/config.ts";
 import { MODE } from "../device/mode.ts";
 import type { Project } from "../domain/types.ts";
 import type { ProjectPatch } from "../store/contract.ts";
-import { store } from "../store/facade.ts";
+import { store, together } from "../store/facade.ts";
 import { markProject } from "./markers.ts";
 
 export async function saveProject(projectId: string, patch: ProjectPatch): Promise<void> {
@@ -23,9 +23,9 @@ export async function mergeProjects(
   const merged = [...new Set(ids)].flatMap((id) => others.find((project) => project.id === id) ?? []);
   if (merged.length === 0) return { error: "Pick another project to merge into this one" };
 
+  await together(...merged.map(({ id }) => ["mergeProject", id, intoId] as const));
   let pinnedTo = into.deviceId;
   for (const { id, deviceId } of merged) {
-    await store.mergeProject(id, intoId);
     if (deviceId && deviceId !== pinnedTo) pinnedTo = null;
     if (MODE === "desktop") await moveFolder(id, intoId);
   }

@@ -4,7 +4,7 @@ import { harnessAgent } from "../domain/agents.ts";
 import { toStamp } from "../domain/dates.ts";
 import { LIVE_STATUSES, outsideConversation } from "../domain/sessions.ts";
 import type { Harness, OtherSession, Task } from "../domain/types.ts";
-import { store } from "../store/facade.ts";
+import { store, together } from "../store/facade.ts";
 import { inLaunchQueue, type LaunchResult, refuse, succeeded } from "./launch.ts";
 import { attachedConversations, otherSessionHere } from "./outside.ts";
 
@@ -42,12 +42,16 @@ async function attach(outside: OutsideSession): Promise<LaunchResult> {
     startedAt: toStamp(new Date(found.startedAt)),
     cliSessionId: conversation,
   });
-  await store.addSessionEvent(session.id, "attached", "You attached a session started outside Tavrenly");
-  if (goesOn) await store.updateSession(session.id, { status: "running" });
-  else await store.updateSession(session.id, { endedAt: toStamp(new Date(found.activeAt)) });
-  if (goesOn && (task.status === "todo" || task.status === "backlog")) {
-    await store.updateTask(task.id, { status: "progress" });
-  }
+  const begins = goesOn && (task.status === "todo" || task.status === "backlog");
+  await together(
+    ["addSessionEvent", session.id, "attached", "You attached a session started outside Tavrenly"],
+    [
+      "updateSession",
+      session.id,
+      goesOn ? { status: "running" } : { endedAt: toStamp(new Date(found.activeAt)) },
+    ],
+    ...(begins ? [["updateTask", task.id, { status: "progress" }] as const] : []),
+  );
   return succeeded(session, `Attached to ${task.key}`);
 }
 

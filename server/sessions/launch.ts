@@ -13,7 +13,7 @@ import { modelSelectionProblem } from "../domain/models.ts";
 import { LIVE_STATUSES } from "../domain/sessions.ts";
 import { cut, safeText } from "../domain/text.ts";
 import type { Agent, Project, Session, Surface, Task } from "../domain/types.ts";
-import { store } from "../store/facade.ts";
+import { store, together } from "../store/facade.ts";
 import {
   asksForTrust,
   plannedSurface,
@@ -160,8 +160,10 @@ async function launchSession(launch: Omit<Opening, "scripts" | "title">): Promis
     const error = (failure as Error).message;
     const note = cut(error, 2000);
     // It never ran.
-    await store.updateSession(id, { status: "failed", endedAt: session.startedAt, note });
-    await store.addSessionEvent(id, "failed", note);
+    await together(
+      ["updateSession", id, { status: "failed", endedAt: session.startedAt, note }],
+      ["addSessionEvent", id, "failed", note],
+    );
     return { ok: false, error };
   }
   // A quick agent may have handed the task back by now.

@@ -9,7 +9,7 @@ import { isLiveSession } from "../domain/sessions.ts";
 import { oneLine } from "../domain/text.ts";
 import type { Session, SessionAsk } from "../domain/types.ts";
 import { knownAttention } from "../store/attention.ts";
-import { store } from "../store/facade.ts";
+import { store, together } from "../store/facade.ts";
 import { askOn, describeToolUse, holdsPermission, noteTurn, toolName, withdrawAsk } from "./asks.ts";
 
 /** The program through which each session's agent was last heard. Some name it with every request. */
@@ -168,8 +168,10 @@ export const noteEnded = (sessionId: string, hookedId: string, cli: string | nul
   inTurn("signals", sessionId, async () => {
     const session = await hookSession(sessionId, hookedId, cli);
     if (!session) return;
-    await store.updateSession(sessionId, { status: "closed", endedAt: nowStamp() });
-    await store.addSessionEvent(sessionId, "ended", `${AGENT_LABEL[session.agent]} ended its session`);
+    await together(
+      ["updateSession", sessionId, { status: "closed", endedAt: nowStamp() }],
+      ["addSessionEvent", sessionId, "ended", `${AGENT_LABEL[session.agent]} ended its session`],
+    );
     // Nobody waits for the answers any more, and the session may be resumed.
     for (const { id } of await store.listAsks({ sessionIds: [sessionId], status: ["pending"] })) {
       await withdrawAsk(id);

@@ -7,7 +7,7 @@ import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL, desktopStartText } from "../domain
 import { nowStamp } from "../domain/dates.ts";
 import { cut, safeText } from "../domain/text.ts";
 import type { Agent, Session, Task } from "../domain/types.ts";
-import { store } from "../store/facade.ts";
+import { store, together } from "../store/facade.ts";
 import { cloudPrompt, firstPrompt, launchMaterial } from "./material.ts";
 import { openTerminal } from "./terminal.ts";
 
@@ -98,22 +98,28 @@ async function sendToCodexCloud(sessionId: string, task: Task, folder: string, e
   );
   const url = CODEX_TASK_LINK.exec(stdout)?.[0];
   if (code === 0 && url) {
-    await store.updateSession(sessionId, { status: "running", url });
     const text = `Codex cloud took it on in the ${safeText(environment, 100)} environment`;
-    await store.addSessionEvent(sessionId, "started", text);
+    await together(
+      ["updateSession", sessionId, { status: "running", url }],
+      ["addSessionEvent", sessionId, "started", text],
+    );
     return;
   }
   const lastLine = (output: string) => output.trim().split(/\s*\n/).at(-1);
   const note = cut(lastLine(stderr) || lastLine(stdout) || `codex cloud exec stopped (${code})`, 2000);
-  await store.updateSession(sessionId, { status: "failed", endedAt: nowStamp(), note });
-  await store.addSessionEvent(sessionId, "failed", note);
+  await together(
+    ["updateSession", sessionId, { status: "failed", endedAt: nowStamp(), note }],
+    ["addSessionEvent", sessionId, "failed", note],
+  );
 }
 
 async function inClaudeCloud({ session, task, folder, scripts, title, reason }: Opening): Promise<string> {
   const command = `${cliCommand("claude")} --cloud "${safeText(cloudPrompt(task), 3000)}"`;
   throwIf(await openTerminal({ scripts, folder, title, command }));
-  await store.updateSession(session.id, { status: "running", url: CLOUD_PAGE.claude });
   const text = `Sent to ${CLOUD_LABEL.claude} from a terminal in ${basename(folder)}: ${reason}`;
-  await store.addSessionEvent(session.id, "started", text);
+  await together(
+    ["updateSession", session.id, { status: "running", url: CLOUD_PAGE.claude }],
+    ["addSessionEvent", session.id, "started", text],
+  );
   return `Sending ${task.key} to ${CLOUD_LABEL.claude}. The terminal shows its link.`;
 }

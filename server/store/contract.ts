@@ -371,6 +371,7 @@ export type StoreFacade = {
 type Joinable =
   | "updateArea"
   | "updateProject"
+  | "mergeProject"
   | "createTask"
   | "updateTask"
   | "addSubtask"

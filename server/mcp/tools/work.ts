@@ -18,7 +18,7 @@ import {
   waitForAnswer,
 } from "../../sessions/asks.ts";
 import { plannedFolder } from "../../sessions/place.ts";
-import { store } from "../../store/facade.ts";
+import { store, together } from "../../store/facade.ts";
 import { agentField, taskKeyField } from "../fields.ts";
 import { taskByKey } from "../lookups.ts";
 import { refuse } from "../refusal.ts";
@@ -59,14 +59,12 @@ export const startTask = defineTool({
   async handler({ task: key, session: sessionId, agent, environment = {} }) {
     const task = await taskByKey(key);
     const session = (await workSession(task, sessionId)) ?? (await startOutsideSession(task, agent));
-    await store.updateSession(session.id, { status: "running" });
     await noteEnvironment(session, task, environment);
-    await store.addSessionEvent(
-      session.id,
-      "picked_up",
-      `${AGENT_LABEL[session.agent]} read the task over MCP`,
+    await together(
+      ["updateSession", session.id, { status: "running" }],
+      ["addSessionEvent", session.id, "picked_up", `${AGENT_LABEL[session.agent]} read the task over MCP`],
+      ...(task.status === "progress" ? [] : [["updateTask", task.id, { status: "progress" }] as const]),
     );
-    if (task.status !== "progress") await store.updateTask(task.id, { status: "progress" });
     const [current, report] = await Promise.all([store.getTask(task.id), store.latestReport(task.id)]);
     return [...reply(report), await taskText(current ?? task), ...rules(task, session)].join("\n");
   },

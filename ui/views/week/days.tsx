@@ -1,4 +1,4 @@
-import { memo } from "react";
+import { memo, useState } from "react";
 import { dateOnly, fmtDay, parseLocal, timeOf } from "../../../server/domain/dates.ts";
 import { blockMinutes } from "../../../server/domain/planner.ts";
 import type { Task } from "../../../server/domain/types.ts";
@@ -216,28 +216,58 @@ export const AllDayRow = memo(function AllDayRow({
     <div className={cx(COLUMNS, "min-h-7.5 border-line border-b", className)}>
       <span className={cx(GUTTER, "pt-2 pr-2 text-right text-mut2 text-tiny")}>{t("Day")}</span>
       {days.map((day, index) => (
-        <div
+        <AllDayCell
           key={day}
-          data-drop="allday"
-          data-day={day}
-          className={cx(
-            "grid max-h-24.5 min-w-0 content-start gap-0.5 overflow-y-auto border-line border-l px-0.5 py-0.75 [scrollbar-width:none]",
-            day === landing && "drop-into",
-            day !== focus && "max-md:hidden",
-          )}
-        >
-          {items[index]!.map((task) => (
-            <AllDayItem key={task.id} task={task} {...shared} />
-          ))}
-        </div>
+          day={day}
+          tasks={items[index]!}
+          className={cx(day === landing && "drop-into", day !== focus && "max-md:hidden")}
+          {...shared}
+        />
       ))}
     </div>
   );
 });
 
-type ItemProps = Omit<AllDayProps, "days" | "items" | "focus" | "landing" | "className"> & { task: Task };
+type ItemProps = Omit<AllDayProps, "days" | "items" | "focus" | "landing" | "className">;
 
-function AllDayItem({ task, places, selectedId, draggedId, onPress, onTakeHold }: ItemProps) {
+/** Four tasks of a day are in sight. The others are drawn once somebody scrolls or tabs to them. */
+const DRAWN_AT_FIRST = 8;
+const ITEM_HEIGHT = 24;
+
+function AllDayCell({
+  day,
+  tasks,
+  className,
+  ...shared
+}: ItemProps & { day: string; tasks: readonly Task[]; className: string }) {
+  const [isScrolled, setIsScrolled] = useState(false);
+  const left = isScrolled ? 0 : Math.max(0, tasks.length - DRAWN_AT_FIRST);
+  return (
+    <div
+      data-drop="allday"
+      data-day={day}
+      className={cx(
+        "grid max-h-24.5 min-w-0 content-start gap-0.5 overflow-y-auto border-line border-l px-0.5 py-0.75 [scrollbar-width:none]",
+        className,
+      )}
+      onScroll={() => setIsScrolled(true)}
+    >
+      {tasks.slice(0, tasks.length - left).map((task) => (
+        <AllDayItem key={task.id} task={task} {...shared} />
+      ))}
+      {left > 0 && <div style={{ height: left * ITEM_HEIGHT - 2 }} />}
+    </div>
+  );
+}
+
+function AllDayItem({
+  task,
+  places,
+  selectedId,
+  draggedId,
+  onPress,
+  onTakeHold,
+}: ItemProps & { task: Task }) {
   const agent = taskAgent(task);
   return (
     <div
