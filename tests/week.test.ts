@@ -131,11 +131,10 @@ test("a narrow screen shows the day that was chosen, and empty hours take a new 
 });
 
 test("a day with many tasks has all of them for who scrolls or tabs through it", async () => {
+  // The planner puts none of them among the hours of a free day.
   const sunday = days[6]!;
   for (let n = 1; n <= 14; n++) await add(`Errand ${n}.`, { plannedDate: sunday });
   await open();
-  // As suggested blocks they would stand among the hours.
-  await page.getByRole("switch", { name: "Show auto-planned blocks" }).click();
   const items = page.locator(`[data-drop="allday"][data-day="${sunday}"]`);
   await items.getByRole("button", { name: "Errand 1." }).focus();
   for (let n = 2; n <= 14; n++) {
