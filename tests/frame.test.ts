@@ -75,6 +75,10 @@ test("by key, the page is reached past all that the sidebar holds", async () => 
   expect(await hasFocus(inPage("Display"))).toBe(true);
   await sidebar(page).getByRole("link", { name: "Upcoming" }).press("Enter");
   await expect.poll(() => hasFocus(inPage("Everything"))).toBe(true);
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("inbox");
+  await page.keyboard.press("Enter");
+  await expect.poll(() => hasFocus(inPage("New task"))).toBe(true);
 });
 
 test("the sidebar shows the row of a page that was opened elsewhere", async () => {

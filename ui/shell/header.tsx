@@ -1,7 +1,8 @@
 "use client";
 
 import Link from "next/link";
-import { type ReactNode, useSyncExternalStore } from "react";
+import { usePathname } from "next/navigation";
+import { type ReactNode, useEffect, useRef, useSyncExternalStore } from "react";
 import { send } from "./events.ts";
 import { navigation } from "./history.ts";
 import { Icon } from "./icons.tsx";
@@ -35,10 +36,32 @@ function onHistory(changed: () => void): () => void {
   };
 }
 
+/** Whoever opens a page with Enter goes on in it: the way there through the sidebar may be a hundred stops long. */
+function useEntryByKey() {
+  const path = usePathname();
+  const entered = useRef(false);
+  useEffect(() => {
+    const onInput = (event: Event) => {
+      entered.current = event instanceof KeyboardEvent && event.key === "Enter";
+    };
+    const inputs = ["keydown", "pointerdown"];
+    for (const name of inputs) window.addEventListener(name, onInput, true);
+    return () => {
+      for (const name of inputs) window.removeEventListener(name, onInput, true);
+    };
+  }, []);
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every new page is entered
+  useEffect(() => {
+    if (entered.current && !document.activeElement?.closest("main")) enterPage();
+    entered.current = false;
+  }, [path]);
+}
+
 /** The band over every page. In the desktop app it is the window's title bar. */
 export function AppHeader({ children }: { children: ReactNode }) {
   const t = useTranslation();
   const ways = useSyncExternalStore(onHistory, readHistory, () => 0);
+  useEntryByKey();
   return (
     // biome-ignore lint/a11y/useAriaPropsSupportedByRole: outside of sections a header is a landmark
     <header className="band" aria-label="Tavrenly">

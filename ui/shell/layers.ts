@@ -183,8 +183,12 @@ const stopsIn = (element: Element) =>
     (stop) => (stop.tabIndex >= 0 || stop.isContentEditable) && !stop.matches(":disabled") && isInSight(stop),
   );
 
-/** Gives the focus to the page, past everything that stands around it. */
-export const enterPage = () => stopsIn(document.querySelector("main")!)[0]?.focus();
+/** Gives the focus to the page, past everything that stands around it: to the task that its address opens, if any. */
+export function enterPage(): void {
+  const page = document.querySelector("main")!;
+  const task = location.search.includes("task=") ? page.querySelector<HTMLElement>("aside[tabindex]") : null;
+  (task ?? stopsIn(page)[0])?.focus();
+}
 
 /** An opener may be gone by now, or hidden with the drawer that it stands in. */
 const isInSight = (element: Element) => element.checkVisibility({ visibilityProperty: true });

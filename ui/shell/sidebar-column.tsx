@@ -15,7 +15,7 @@ import {
 } from "react";
 import { useKeyDown, useShellEvent } from "./events.ts";
 import { useTranslation } from "./language.tsx";
-import { enterPage, LAYER, useEscape, useLayer } from "./layers.ts";
+import { LAYER, useEscape, useLayer } from "./layers.ts";
 import { useIsNarrow } from "./narrow.ts";
 import {
   clampSidebarWidth,
@@ -66,14 +66,8 @@ export function SidebarColumn({ busy, onLeave, children }: ColumnProps) {
   useEscape(leave);
   // What is made or found opens its page without a link of the column.
   const path = usePathname();
-  const followedByKey = useRef(false);
   // biome-ignore lint/correctness/useExhaustiveDependencies: every new page closes it
-  useEffect(() => {
-    setDrawer(false);
-    // The way there through the rest of the column may be a hundred stops long.
-    if (followedByKey.current) enterPage();
-    followedByKey.current = false;
-  }, [path]);
+  useEffect(() => setDrawer(false), [path]);
 
   useKeyDown((event) => {
     const { key, ctrlKey, metaKey, altKey, shiftKey, target } = event;
@@ -93,10 +87,8 @@ export function SidebarColumn({ busy, onLeave, children }: ColumnProps) {
 
   const onClickCapture = (event: MouseEvent) => {
     const target = event.target as Element;
-    if (isPlainClick(event) && target.closest("a")) {
-      followedByKey.current = event.detail === 0;
-      leave();
-    } else if (target.closest("[data-closes-drawer]")) setDrawer(false);
+    if (isPlainClick(event) && target.closest("a")) leave();
+    else if (target.closest("[data-closes-drawer]")) setDrawer(false);
   };
 
   const isDrawer = isNarrow && drawer;

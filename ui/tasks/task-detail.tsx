@@ -126,7 +126,7 @@ function usePanelFocus() {
   useLayoutEffect(() => {
     const element = panel.current!;
     const opener = document.activeElement as HTMLElement | null;
-    if (opener?.matches(":is(button, [role='button']):focus-visible")) element.focus();
+    if (opener?.matches(":is(a, button, [role='button']):focus-visible")) element.focus();
     return () => {
       const { activeElement, body } = document;
       if (activeElement !== body && !element.contains(activeElement)) return;
