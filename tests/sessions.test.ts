@@ -29,7 +29,7 @@ test("a started agent reaches the planner with its own token until its session i
   writeFileSync(join(app.folder, "stand-ins", "closed"), "");
   await expect
     .poll(read)
-    .toEqual([expect.any(String), expect.stringContaining("needs a current Tavrenly token")]);
+    .toEqual([expect.any(String), expect.stringContaining("takes no more calls from this session")]);
 });
 
 test("an agent at work asks, gets its answer and hands the task back", async () => {

@@ -17,14 +17,22 @@ export async function answerAgent(request: Request): Promise<Response> {
   return withCaller(caller, () => mcp.fetch(request));
 }
 
+const NO_TOKEN =
+  "This needs a current Tavrenly token. Connect the agent again as Settings → MCP server in Tavrenly says.";
+
+/** Connecting the agent again would make it the user's own one. */
+const SESSION_OVER =
+  "Tavrenly takes no more calls from this session: its work was handed back, the user closed it or opened it in another terminal, or it started over a day ago. Stop here and tell the user, who can go on with it from Tavrenly.";
+
 async function authorizeMcp(request: Request): Promise<McpCaller | Response> {
   // The hosted service has no tokens of its own: agents sign in to the account.
   const caller = MODE === "web" ? null : await authorizeHook(request);
   if (caller) return caller;
-  return new Response(
-    "This needs a current Tavrenly token. Connect the agent again as Settings → MCP server in Tavrenly says.",
-    { status: 401, headers: { "WWW-Authenticate": "Bearer" } },
-  );
+  const ofSession = /^Bearer +tns_/i.test(request.headers.get("authorization") ?? "");
+  return new Response(ofSession ? SESSION_OVER : NO_TOKEN, {
+    status: 401,
+    headers: { "WWW-Authenticate": "Bearer" },
+  });
 }
 
 /** The program that sends the request, as the first of its messages that tells names it. */
