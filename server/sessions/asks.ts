@@ -28,6 +28,14 @@ const held = processWide("held-permissions", () => new Map<string, number>());
 /** Sessions whose agents ended their turn and haven't been heard since. */
 const resting = processWide("resting-agents", () => new Set<string>());
 
+/** Sessions whose user wrote to the agent in its terminal since it asked: the answer may have been among that. */
+const spokenTo = processWide("spoken-to-agents", () => new Set<string>());
+
+export function noteWords(sessionId: string, from: "user" | "agent"): void {
+  if (from === "user") spokenTo.add(sessionId);
+  else spokenTo.delete(sessionId);
+}
+
 export function noteTurn(sessionId: string, isOver: boolean): void {
   if (isOver) resting.add(sessionId);
   else resting.delete(sessionId);
@@ -61,7 +69,10 @@ export async function askOn(sessionId: string): Promise<void> {
   const attention = attentionOf(await store.sessionEvents(sessionId));
   if (attention && attention.kind !== "permission") return;
   const asks = await store.listAsks({ sessionIds: [sessionId], status: ["pending"] });
-  const open = asks.filter(({ expiresAt }) => Date.parse(expiresAt) > Date.now());
+  const open = asks.filter(({ kind, expiresAt }) => {
+    const waits = kind === "permission" ? held.has(sessionId) : !spokenTo.has(sessionId);
+    return waits && Date.parse(expiresAt) > Date.now();
+  });
   const [newest] = open;
   if (!newest || open.some(({ text }) => text === attention?.text)) return;
   await store.addSessionEvent(sessionId, newest.kind, newest.text);

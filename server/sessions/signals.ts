@@ -10,7 +10,15 @@ import { oneLine } from "../domain/text.ts";
 import type { Session, SessionAsk } from "../domain/types.ts";
 import { knownAttention } from "../store/attention.ts";
 import { store, together } from "../store/facade.ts";
-import { askOn, describeToolUse, holdsPermission, noteTurn, toolName, withdrawAsk } from "./asks.ts";
+import {
+  askOn,
+  describeToolUse,
+  holdsPermission,
+  noteTurn,
+  noteWords,
+  toolName,
+  withdrawAsk,
+} from "./asks.ts";
 
 /** The program through which each session's agent was last heard. Some name it with every request. */
 const clients = processWide("session-clients", () => new Map<string, string>());
@@ -87,9 +95,11 @@ async function record({ sessionId, hookedId, kind, cli, payload }: HookSignal): 
       return;
     case "prompt": {
       noteTurn(sessionId, false);
+      noteWords(sessionId, "user");
       const events = await store.sessionEvents(sessionId);
       if (!attentionOf(events) && checkedIn(events)) return;
-      return store.addSessionEvent(sessionId, "working", `${agent} is working`);
+      await store.addSessionEvent(sessionId, "working", `${agent} is working`);
+      return askOn(sessionId);
     }
     case "tool":
       await endAnsweredHolds(sessionId, payload);

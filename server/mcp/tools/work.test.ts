@@ -196,7 +196,12 @@ test("a question waits for its answer", async () => {
   expect(await agent.call("report_progress", { task: key, message: "Drawing" })).toBe(
     `Noted on ${key}. The user answered meanwhile:\nWhich door?\nLeft`,
   );
-  await answer((await openAsk(session, "question", "Old one?", null, 60_000)).id, "Keep it");
+  // The user may have answered in the agent's terminal.
+  const old = await openAsk(session, "question", "Old one?", null, 60_000);
+  await hear("prompt");
+  await agent.call("report_progress", { task: key, message: "Writing" });
+  expect((await kinds()).at(-1)).toBe("progress");
+  await answer(old.id, "Keep it");
   const handBack = { task: key, summary: "Done" };
   expect(await agent.call("finish_task", handBack)).toMatch(
     /^✗ .+ call finish_task again:\nOld one\?\nKeep it$/,

@@ -10,6 +10,7 @@ import {
   acceptedAnswer,
   answeredText,
   askOn,
+  noteWords,
   openAsk,
   QUESTION_CALL_MS,
   QUESTION_OPEN_MS,
@@ -221,6 +222,7 @@ export const askUser = defineTool({
       );
     }
 
+    noteWords(session.id, "agent");
     await askOn(session.id);
     await waitForAnswer(ask, QUESTION_CALL_MS);
     // What came as the wait ended counts too.

@@ -144,6 +144,7 @@ test("the user allows or refuses here what an agent wants to do, or leaves it to
   stop.abort();
   expect(await left).toEqual([204, ""]);
   expect(await store.getAsk(id)).toMatchObject({ status: "withdrawn" });
+  expect((await events()).at(-1)?.[0]).toBe("working");
 });
 
 test("what Codex asks in its terminal is told of where this computer takes no answers", async () => {

@@ -9,7 +9,12 @@ import {
   toolName,
 } from "../../../../../sessions/asks.ts";
 import { addressOf, bodyOf, hookCaller, nothing } from "../../../../../sessions/hook-request.ts";
-import { hookSession, noteCodexHooks, notePermissionAsked } from "../../../../../sessions/signals.ts";
+import {
+  hookSession,
+  noteAgentActivity,
+  noteCodexHooks,
+  notePermissionAsked,
+} from "../../../../../sessions/signals.ts";
 import { store } from "../../../../../store/facade.ts";
 
 /** The agent gives up a little later than this. */
@@ -34,7 +39,9 @@ export async function POST(request: Request, { params }: { params: Promise<{ id:
   const ask = await openAsk(session, "permission", use, name, PERMISSION_HOLD_MS);
   const answer = await holdPermission(sessionId, ask, WAIT, request.signal);
   if (!answer) {
-    await store.settleAsk(ask.id, request.signal.aborted ? "withdrawn" : "expired").catch(() => {});
+    const { aborted } = request.signal;
+    await store.settleAsk(ask.id, aborted ? "withdrawn" : "expired").catch(() => {});
+    if (aborted) await noteAgentActivity(sessionId).catch(() => {});
     return nothing();
   }
   await store.addSessionEvent(sessionId, "working", answeredText(session, "permission", answer));
