@@ -7,7 +7,7 @@ import { attentionOf, checkedIn } from "../domain/attention.ts";
 import { nowStamp } from "../domain/dates.ts";
 import { isLiveSession } from "../domain/sessions.ts";
 import { oneLine } from "../domain/text.ts";
-import type { Session, SessionAsk } from "../domain/types.ts";
+import type { Session, SessionAsk, SessionEvent } from "../domain/types.ts";
 import { knownAttention } from "../store/attention.ts";
 import { store, together } from "../store/facade.ts";
 import {
@@ -98,7 +98,9 @@ async function record({ sessionId, hookedId, kind, cli, payload }: HookSignal): 
       noteWords(sessionId, "user");
       const events = await store.sessionEvents(sessionId);
       if (!attentionOf(events) && checkedIn(events)) return;
-      await store.addSessionEvent(sessionId, "working", `${agent} is working`);
+      const goesOn = !checkedIn(events) && knowsTask(events);
+      await store.addSessionEvent(sessionId, goesOn ? "picked_up" : "working", `${agent} is working`);
+      if (goesOn) await takeUpAgain(session);
       return askOn(sessionId);
     }
     case "tool":
@@ -123,6 +125,18 @@ async function record({ sessionId, hookedId, kind, cli, payload }: HookSignal): 
       }
     }
   }
+}
+
+/** A conversation that goes on in a new terminal has read its task before: it needn't check in again. */
+function knowsTask(events: readonly SessionEvent[]): boolean {
+  const asked = events.findLastIndex(({ kind }) => kind === "changes_requested");
+  return events.slice(asked + 1).some(({ kind }) => kind === "picked_up" || kind === "attached");
+}
+
+/** When its session was closed, the task went back to those to do. */
+async function takeUpAgain({ taskId }: Session): Promise<void> {
+  const task = await store.getTask(taskId);
+  if (task?.status === "todo") await store.updateTask(taskId, { status: "progress" });
 }
 
 type Notice = [kind: string, text: string];

@@ -87,6 +87,21 @@ test("a session ends with its agent's program, once, and not when the conversati
   expect(await events()).toEqual([["ended", "Claude Code ended its session"]]);
 });
 
+test("a conversation that goes on in a new terminal takes its task up again", async () => {
+  const { id, call, events } = await atWork();
+  const { taskId } = (await store.getSession(id))!;
+  await store.addSessionEvent(id, "resumed", "Reopened in a terminal");
+  await call(signal, "kind=prompt");
+  await call(signal, "kind=prompt");
+  expect((await events()).slice(1)).toEqual([["picked_up", "Claude Code is working"]]);
+  expect((await store.getTask(taskId))?.status).toBe("progress");
+
+  // One that starts anew has to read what the user wrote.
+  await store.addSessionEvent(id, "changes_requested", "Blue");
+  await call(signal, "kind=prompt");
+  expect((await events()).at(-1)?.[0]).toBe("working");
+});
+
 test("the user allows or refuses here what an agent wants to do, or leaves it to the terminal", async () => {
   const { call, events, asked } = await atWork();
   const use = { tool_name: "Bash", tool_input: { command: "rm  -r old" } };
