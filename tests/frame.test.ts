@@ -92,6 +92,17 @@ test("the sidebar shows the row of a page that was opened elsewhere", async () =
   await expect.poll(bottom).toBeLessThan(460);
 });
 
+test("whoever looks up the task of a session comes back to the line of the report that they were reading", async () => {
+  const page = await app.open("/sessions", { height: 500 });
+  const report = page.getByRole("complementary", { name: "Session details" }).locator(".panel-body");
+  await report.getByText("How to check it").waitFor();
+  await report.evaluate((element) => element.scrollTo(0, 200));
+  await page.getByRole("link", { name: "Open task" }).click();
+  await page.getByRole("complementary", { name: "Task details" }).waitFor();
+  await page.goBack();
+  await expect.poll(() => report.evaluate((element) => element.scrollTop)).toBe(200);
+});
+
 async function drag(page: Page, from: Locator, to: Locator, side: "before" | "after") {
   const [start, end] = [(await from.boundingBox())!, (await to.boundingBox())!];
   const y = end.y + end.height * (side === "after" ? 0.8 : 0.2);

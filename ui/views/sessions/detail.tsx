@@ -9,6 +9,7 @@ import { AskCard, useIsAsked } from "../../sessions/ask-card.tsx";
 import { Gallery } from "../../sessions/gallery.tsx";
 import { SessionPlan, SessionReport } from "../../sessions/report.tsx";
 import { ReportPager } from "../../sessions/report-pager.tsx";
+import { useScrollPlace } from "../../shell/history.ts";
 import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { isWriting, useEscape } from "../../shell/layers.ts";
@@ -36,6 +37,7 @@ type DetailProps = {
 export function SessionDetail({ item, now, version, chosen, isDeleted, onClose, agentFor }: DetailProps) {
   const t = useTranslation();
   const pane = useRef<HTMLElement>(null);
+  const body = useRef<HTMLDivElement>(null);
   const work = useSessionWork(item.id, version);
   const [older, setOlder] = useState(0);
   const { agent, status, task, href, note } = item;
@@ -50,6 +52,7 @@ export function SessionDetail({ item, now, version, chosen, isDeleted, onClose, 
   const isAsked = useIsAsked(item.id);
   const title = task?.title ?? t("Deleted task");
   usePaneFocus(pane, chosen, onClose);
+  useScrollPlace(body, item.id, events !== null);
 
   return (
     <aside
@@ -76,7 +79,7 @@ export function SessionDetail({ item, now, version, chosen, isDeleted, onClose, 
         <DeletedTask title={title} {...left} />
       ) : (
         <>
-          <div className="panel-body">
+          <div ref={body} className="panel-body">
             <h2 className="panel-title wrap-break-word">{title}</h2>
             <div className="mt-1.5 flex items-start gap-2 text-control *:first:mt-[7px]">
               <StatusDot status={status} needsUser={item.attention !== null} />
