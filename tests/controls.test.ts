@@ -334,6 +334,37 @@ test("answers to a report's questions keep the numbers of their questions", asyn
   );
 });
 
+const publish = (...asks: object[]) =>
+  page.evaluate((asks) => {
+    (window as unknown as { publishLaunchState(state: object): void }).publishLaunchState({ asks });
+  }, asks);
+
+test("only a permission that the user could read is given", async () => {
+  await openReport();
+  const given: unknown[] = [];
+  await page.route("**/api/actions/answerAskAction", async (route) => {
+    given.push(route.request().postDataJSON());
+    await route.fulfill({ json: { ok: true } });
+  });
+  const ask = { sessionId: "s", kind: "permission", tool: "Bash", here: true, expiresAt: 4e12 };
+  const [list, remove] = [
+    { ...ask, id: "a", text: "ls" },
+    { ...ask, id: "b", text: "rm -r ." },
+  ];
+  await publish(list);
+  await page.getByText("ls", { exact: true }).waitFor();
+  await publish(remove, list);
+  await button("Allow").click();
+  await expect.poll(() => given).toEqual([["a", "allow"]]);
+  await publish(remove);
+  await page.getByText("rm -r .").waitFor();
+  // The second press of a double click.
+  await button("Allow").dispatchEvent("click", { detail: 2 });
+  await button("Refuse").click();
+  await expect.poll(() => given.length).toBeGreaterThan(1);
+  expect(given.slice(1)).toEqual([["b", "deny"]]);
+});
+
 test("an agent gets one answer, and what was typed stays until it has it", async () => {
   await openReport();
   const given: unknown[] = [];
@@ -342,10 +373,6 @@ test("an agent gets one answer, and what was typed stays until it has it", async
     given.push(route.request().postDataJSON());
     await route.fulfill({ json: answers[given.length - 1] });
   });
-  const publish = (...asks: object[]) =>
-    page.evaluate((asks) => {
-      (window as unknown as { publishLaunchState(state: object): void }).publishLaunchState({ asks });
-    }, asks);
   const ask = { id: "a", sessionId: "s", kind: "question", text: "Blue?", here: true, expiresAt: 4e12 };
   const field = page.getByRole("textbox", { name: "Your answer", exact: true });
 

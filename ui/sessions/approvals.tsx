@@ -10,7 +10,8 @@ import { orElse } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { useClock } from "../shell/launch-state.ts";
 import { LAYER } from "../shell/layers.ts";
-import { Button, Dot } from "../shell/ui.tsx";
+import { Dot } from "../shell/ui.tsx";
+import { DecisionButton } from "./decision-button.tsx";
 
 /** What others ask to do on this computer, for the user to allow or refuse. */
 export function Approvals({ items }: { items: readonly ApprovalItem[] }) {
@@ -109,10 +110,10 @@ function Card({ item, now, onRefuse, onAllow }: CardProps) {
         <span suppressHydrationWarning className="min-w-0 flex-1 text-caption text-mut">
           {t("Asked by")} {t.generated(requester(item))} · {ageOf(item, now, t)}
         </span>
-        <Button onClick={onRefuse}>{t("Refuse")}</Button>
-        <Button variant="primary" onClick={onAllow}>
+        <DecisionButton onClick={onRefuse}>{t("Refuse")}</DecisionButton>
+        <DecisionButton variant="primary" onClick={onAllow}>
           {kind === "folder" ? t("Use it") : t("Allow")}
-        </Button>
+        </DecisionButton>
       </div>
     </article>
   );

@@ -8,6 +8,7 @@ import { useTranslation } from "../shell/language.tsx";
 import { pollLaunchState, useClock, useLaunchState } from "../shell/launch-state.ts";
 import { Button, cx, Dot } from "../shell/ui.tsx";
 import { AnswerBox, wordsTo } from "./answer-forms.tsx";
+import { DecisionButton } from "./decision-button.tsx";
 
 type AskView = AppState["asks"][number];
 
@@ -25,8 +26,11 @@ export const useIsAsked = (id: string) => useLaunchState().asks.some(({ sessionI
  * agent stops waiting: the rest of the sentence would go to the page, where letters are commands.
  */
 export function AskCard({ session, attention }: CardProps) {
-  const asked = useLaunchState().asks.find(({ sessionId }) => sessionId === session.id);
+  const open = useLaunchState().asks.filter(({ sessionId }) => sessionId === session.id);
   const [seen, setSeen] = useState<AskView[]>([]);
+  // A newer request never takes the place of the permission that the user is about to give.
+  const shown = open.find(({ id, kind }) => kind === "permission" && seen.some((ask) => ask.id === id));
+  const asked = shown ?? open[0];
   // Until the page hears of the answer too, the session still counts as asking.
   const [answered, setAnswered] = useState("");
   if (asked && !seen.includes(asked)) setSeen(withAsked(seen, asked));
@@ -44,7 +48,7 @@ export function AskCard({ session, attention }: CardProps) {
           key={`${ask.kind} ${ask.text}`}
           ask={ask}
           agent={session.agent}
-          isOpen={ask === asked}
+          isOpen={open.some(({ id }) => id === ask.id)}
           onAnswered={() => setAnswered(ask.text)}
         />
       ))}
@@ -164,12 +168,12 @@ function Ask({ ask, agent, isOpen, onAnswered }: AskProps) {
         </>
       ) : (
         <div className="buttons">
-          <Button variant="primary" disabled={pending} onClick={() => answer("allow")}>
+          <DecisionButton variant="primary" disabled={pending} onClick={() => answer("allow")}>
             {t("Allow")}
-          </Button>
-          <Button disabled={pending} onClick={() => answer("deny")}>
+          </DecisionButton>
+          <DecisionButton disabled={pending} onClick={() => answer("deny")}>
             {t("Refuse")}
-          </Button>
+          </DecisionButton>
           {here && (
             <Button
               variant="ghost"
