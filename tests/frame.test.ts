@@ -79,6 +79,10 @@ test("by key, the page is reached past all that the sidebar holds", async () => 
   await page.keyboard.type("inbox");
   await page.keyboard.press("Enter");
   await expect.poll(() => hasFocus(inPage("New task"))).toBe(true);
+  await page.getByRole("button", { name: "Go back" }).press("Enter");
+  await inPage("Everything").waitFor();
+  await page.keyboard.press("Enter");
+  await inPage("Display").waitFor();
 });
 
 test("the sidebar shows the row of a page that was opened elsewhere", async () => {

@@ -42,7 +42,9 @@ function useEntryByKey() {
   const entered = useRef(false);
   useEffect(() => {
     const onInput = (event: Event) => {
-      entered.current = event instanceof KeyboardEvent && event.key === "Enter";
+      const isEnter = event instanceof KeyboardEvent && event.key === "Enter";
+      // Whoever goes back may want to go further back.
+      entered.current = isEnter && !(event.target as Element).closest(".band");
     };
     const inputs = ["keydown", "pointerdown"];
     for (const name of inputs) window.addEventListener(name, onInput, true);
