@@ -4,7 +4,7 @@ import { inTurn } from "../device/in-turn.ts";
 import { processWide } from "../device/process-wide.ts";
 import { AGENT_LABEL } from "../domain/agents.ts";
 import { attentionOf, checkedIn } from "../domain/attention.ts";
-import { nowStamp } from "../domain/dates.ts";
+import { nowStamp, parseLocal } from "../domain/dates.ts";
 import { isLiveSession } from "../domain/sessions.ts";
 import { oneLine } from "../domain/text.ts";
 import type { Session, SessionAsk, SessionEvent } from "../domain/types.ts";
@@ -105,7 +105,7 @@ async function record({ sessionId, hookedId, kind, cli, payload }: HookSignal): 
     }
     case "tool":
       await endAnsweredHolds(sessionId, payload);
-      return noteAgentActivity(sessionId);
+      return (await isOfToolBefore(sessionId)) ? undefined : noteAgentActivity(sessionId);
     case "failure": {
       const code = payload.error_type ?? payload.error;
       const issue = issueEvent(session.agent, sessionIssue(code, payload.message ?? payload.error_details));
@@ -156,6 +156,15 @@ function noticeOf({ notification_type: type }: Record<string, unknown>, agent: s
     default:
       return waits(agent);
   }
+}
+
+const LATE_MS = 3_000;
+
+/** Agents work on while their hooks are under way: one tool's may arrive after the next tool's permission is asked. */
+async function isOfToolBefore(sessionId: string): Promise<boolean> {
+  if (knownAttention(sessionId) !== "permission" || holdsPermission(sessionId)) return false;
+  const asked = attentionOf(await store.sessionEvents(sessionId));
+  return asked !== null && Date.now() - parseLocal(asked.at).getTime() < LATE_MS;
 }
 
 /** Who answers a permission in the terminal has the tool run: the planner needn't ask any more. */

@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { updateDevice } from "../../../device/config.ts";
 import { issueSessionToken } from "../../../device/tokens.ts";
 import { store } from "../../../store/facade.ts";
@@ -163,8 +163,14 @@ test("the user allows or refuses here what an agent wants to do, or leaves it to
 });
 
 test("what Codex asks in its terminal is told of where this computer takes no answers", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
   const { call, events } = await atWork("codex");
   await call(permission, "", { tool_name: "mcp__files__read", tool_input: { path: "/a" } });
+  // Of the tool before.
+  await call(signal, "kind=tool");
+  expect(await events()).toHaveLength(1);
+  vi.setSystemTime(Date.now() + 4_000);
   await call(signal, "kind=tool");
   await Promise.all([call(signal, "kind=stop"), call(signal, "kind=turn")]);
   expect(await events()).toEqual([
