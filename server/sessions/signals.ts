@@ -160,11 +160,12 @@ function noticeOf({ notification_type: type }: Record<string, unknown>, agent: s
 
 const LATE_MS = 3_000;
 
-/** Agents work on while their hooks are under way: one tool's may arrive after the next tool's permission is asked. */
+/** Agents work on while their hooks are under way: that of a tool may arrive after what came next was told. */
 async function isOfToolBefore(sessionId: string): Promise<boolean> {
-  if (knownAttention(sessionId) !== "permission" || holdsPermission(sessionId)) return false;
-  const asked = attentionOf(await store.sessionEvents(sessionId));
-  return asked !== null && Date.now() - parseLocal(asked.at).getTime() < LATE_MS;
+  const attention = knownAttention(sessionId);
+  if ((attention !== "permission" && attention !== "waiting") || holdsPermission(sessionId)) return false;
+  const told = attentionOf(await store.sessionEvents(sessionId));
+  return told !== null && Date.now() - parseLocal(told.at).getTime() < LATE_MS;
 }
 
 /** Who answers a permission in the terminal has the tool run: the planner needn't ask any more. */

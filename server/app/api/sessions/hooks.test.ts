@@ -43,6 +43,8 @@ async function atWork(agent: "claude" | "codex" = "claude") {
 }
 
 test("an agent's hooks tell once that it waits, and that it goes on", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
   const { call, events } = await atWork();
   const notice = { notification_type: "permission_prompt" };
   for (const [query, body] of [
@@ -60,6 +62,7 @@ test("an agent's hooks tell once that it waits, and that it goes on", async () =
     [`kind=stop&cli=${CONVERSATION.replace("0f", "1f")}`, {}],
   ] as const) {
     expect(await call(signal, query, body)).toEqual([204, ""]);
+    vi.setSystemTime(Date.now() + 4_000);
   }
   expect(await events()).toEqual([
     ["permission", "Claude Code asks for your permission in its terminal"],
