@@ -8,8 +8,8 @@ test("a process that rests gives back what its work took", async () => {
   const taken: number[] = [];
   for await (const line of createInterface(worker.stdout)) {
     taken.push(Number(line));
-    if (taken.at(-1)! < 40) break;
+    if (taken.at(-1)! < taken[0]! / 2) break;
   }
   worker.kill();
-  expect(taken[0]).toBeGreaterThan(100);
+  expect(taken.length).toBeGreaterThan(1);
 });

@@ -5,4 +5,4 @@ giveBackMemory(500);
 let work: object[] = [];
 for (let n = 0; n < 4_000_000; n++) work.push({ n });
 work = [];
-setInterval(() => console.log(Math.round(process.memoryUsage().heapUsed / 2 ** 20)), 250);
+setInterval(() => console.log(Math.round(process.memoryUsage.rss() / 2 ** 20)), 250);

@@ -4,24 +4,25 @@ import { runInNewContext } from "node:vm";
 const MUCH = 100 * 2 ** 20;
 
 /**
- * Node keeps what busy minutes took until it next collects garbage, which may be hours later. A server that rests
- * does so at once, and some seconds later Node gives the free memory back: `interval` is the time, in milliseconds,
- * over which the server has done next to nothing.
+ * Node gives back what busy minutes took once it sees that little new is asked for, but it only looks as it collects
+ * garbage: a server that rests may keep hundreds of megabytes for hours. `interval` is the time, in milliseconds, over
+ * which the server has done next to nothing.
  */
 export function giveBackMemory(interval = 20_000): void {
   const collect = collector();
+  const { rss } = process.memoryUsage;
   let before = process.cpuUsage();
-  let kept = 0;
+  let kept = rss();
   setInterval(() => {
     const { user, system } = process.cpuUsage(before);
     before = process.cpuUsage();
     const isResting = (user + system) / 1000 < interval / 50;
-    const held = process.memoryUsage().heapTotal;
+    const held = rss();
     kept = Math.min(kept, held);
     if (!isResting || held < kept + MUCH) return;
-    collect?.();
-    // What is in use isn't looked through again and again.
-    kept = held;
+    // Any other flavor leaves the free memory with the process.
+    collect?.({ type: "major", flavor: "last-resort", execution: "sync" });
+    kept = rss();
   }, interval).unref();
 }
 
