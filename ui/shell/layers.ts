@@ -45,15 +45,6 @@ export function placeMenu(
   };
 }
 
-/** Placed like a menu where it fits there. Elsewhere it covers its trigger, so that it is seen whole. */
-export function placeWhole(trigger: Box, content: Size, window: Size, align: "left" | "right"): Place {
-  const place = placeMenu(trigger, content, window, align, Number.POSITIVE_INFINITY);
-  if (content.height <= place.maxHeight!) return place;
-  const lowest = window.height - EDGE - content.height;
-  const top = place.top > trigger.top ? Math.max(EDGE, lowest) : EDGE;
-  return { ...place, top, maxHeight: window.height - 2 * EDGE };
-}
-
 /** What a popover floats beside: an element's box, or a point, which has no size. */
 export type PopoverAnchor = { x: number; y: number; w?: number; h?: number };
 
