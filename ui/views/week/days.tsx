@@ -134,10 +134,7 @@ export const DayHeads = memo(function DayHeads({
   const addOnClick = useAddOnClick();
   return (
     <div className={cx(COLUMNS, "border-line border-b max-md:hidden")}>
-      <span className={cx(GUTTER, "pr-2 text-right text-caption text-mut leading-9")}>
-        {/* Where the view's head has no room to say which week it is. */}
-        <span className="@md/view:hidden">{t.date(parseLocal(days[3]!), "MMM")}</span>
-      </span>
+      <span className={GUTTER} />
       {days.map((day, index) => {
         const { tasks, late, time } = dues[index]!;
         const missed = day < today;
