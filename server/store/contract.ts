@@ -57,11 +57,8 @@ export type AreaPatch = {
 export type ProjectInput = {
   name: string;
   areaId: string;
-  /** Today when it is missing. */
-  startDate?: string | null;
   targetDate?: string | null;
   agent?: Doer | null;
-  afterProjectId?: string | null;
   color?: string | null;
   folder?: string | null;
   deviceId?: string | null;

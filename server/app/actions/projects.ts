@@ -21,7 +21,7 @@ export async function createProjectAction(input: ProjectInput): Promise<ActionRe
     const problem = folderProblem(input.folder);
     if (problem) return refuse(`Can't use the folder ${input.folder}: ${problem}`);
   }
-  if (!areDays(input.startDate, input.targetDate)) return refuse("That isn't a day");
+  if (!areDays(input.targetDate)) return refuse("That isn't a day");
   const project = await store.createProject(input);
   await markProject(project);
   return refreshAndAnswer({ ok: true, id: project.id, message: `Created ${project.name}` });
@@ -82,7 +82,8 @@ export async function moveProjectsAction(
       ...places.map(({ row, place }) => ["updateProject", row.id, { sort: place }] as const),
     );
   } catch (failure) {
-    return refuse(errorText(failure));
+    // What the page shows may be why it failed.
+    return refreshAndAnswer(refuse(errorText(failure)));
   }
   const message =
     projectIds.length === 1

@@ -104,10 +104,11 @@ export const createProject = defineTool({
       folder,
       agent: input.agent,
       color,
-      startDate,
       targetDate,
-      afterProjectId: after?.id,
     });
+    if (startDate || after) {
+      await store.updateProject(project.id, { startDate: startDate ?? undefined, afterProjectId: after?.id });
+    }
     const names = await placeNames();
     return `Created project ${projectLine(names.projects.get(project.id) ?? project, names)}.`;
   },
