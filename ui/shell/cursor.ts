@@ -16,6 +16,9 @@ type Cursor = {
   selection: [start: number, end: number] | null;
 };
 
+/** Whoever starts the desktop app again isn't in the middle of a word. */
+const ofThisWindow = () => sessionStorage;
+
 const pageNow = () => location.pathname + location.search;
 
 const fieldsOf = (label: string) => [
@@ -50,9 +53,9 @@ function putBack({ label, index, selection }: Cursor): boolean {
  * the word would go to the page, where letters are commands.
  */
 export function CursorOfLastPage(): null {
-  useNextPage(KEY, cursorNow);
+  useNextPage(KEY, cursorNow, ofThisWindow);
   useEffect(() => {
-    const last = takeFromLastPage<Cursor>(KEY);
+    const last = takeFromLastPage<Cursor>(KEY, ofThisWindow);
     if (last?.page !== pageNow()) return;
     const end = performance.now() + LATEST;
     const timer = setInterval(() => {

@@ -110,10 +110,10 @@ export function takeTexts(fields: string): string[] {
 }
 
 /** Has the next page take what is written in a dialog when this one goes, such as after an update of the planner. */
-export function useNextPage(key: string, now: () => unknown): void {
+export function useNextPage(key: string, now: () => unknown, kept = storage): void {
   const keep = useEffectEvent(() => {
-    const kept = now();
-    if (kept) storage().setItem(key, JSON.stringify(kept));
+    const left = now();
+    if (left) kept().setItem(key, JSON.stringify(left));
   });
   useEffect(() => {
     const onHide = () => keep();
@@ -122,10 +122,10 @@ export function useNextPage(key: string, now: () => unknown): void {
   }, []);
 }
 
-export function takeFromLastPage<Kept>(key: string): Kept | null {
-  const kept = storage().getItem(key);
-  storage().removeItem(key);
-  return kept && JSON.parse(kept);
+export function takeFromLastPage<Left>(key: string, kept = storage): Left | null {
+  const left = kept().getItem(key);
+  kept().removeItem(key);
+  return left && JSON.parse(left);
 }
 
 /**

@@ -86,6 +86,8 @@ export function Sidebar({
 
 /** A page may be opened from the search, and its row be far down the column. */
 function showCurrentRow(rows: HTMLElement) {
+  // Whoever opened it here sees the row, and may be scrolling on.
+  if (rows.matches(":hover")) return;
   const row = rows.querySelector("[aria-current='page']")?.getBoundingClientRect();
   if (!row) return;
   const { top, bottom, height } = rows.getBoundingClientRect();
