@@ -65,38 +65,40 @@ export function AppHeader({ children }: { children: ReactNode }) {
   const ways = useSyncExternalStore(onHistory, readHistory, () => 0);
   useEntryByKey();
   return (
-    // biome-ignore lint/a11y/useAriaPropsSupportedByRole: outside of sections a header is a landmark
-    <header className="band" aria-label="Tavrenly">
+    <>
       <Button className="fixed -top-10 left-2 z-1 bg-raised focus-visible:top-1.5" onClick={enterPage}>
         {t("Skip to the page")}
       </Button>
-      <IconButton className="md:hidden" label={t("Menu")} onClick={toggleMenu}>
-        <Icon name="menu" size={18} />
-      </IconButton>
-      <nav className="flex" aria-label={t("Page navigation")}>
-        <IconButton
-          className="w-8"
-          label={t("Go back")}
-          title={t("Go back (Alt+Left)")}
-          disabled={!(ways & BACK)}
-          onClick={() => history.back()}
-        >
-          <Icon name="arrowRight" size={16} className="rotate-180" />
+      {/* biome-ignore lint/a11y/useAriaPropsSupportedByRole: outside of sections a header is a landmark */}
+      <header className="band" aria-label="Tavrenly">
+        <IconButton className="md:hidden" label={t("Menu")} onClick={toggleMenu}>
+          <Icon name="menu" size={18} />
         </IconButton>
-        <IconButton
-          className="w-8"
-          label={t("Go forward")}
-          title={t("Go forward (Alt+Right)")}
-          disabled={!(ways & FORWARD)}
-          onClick={() => history.forward()}
-        >
-          <Icon name="arrowRight" size={16} />
-        </IconButton>
-      </nav>
-      <Link href="/today" prefetch={false} className="mt-0.5 ml-2" aria-label={t("Tavrenly — Today")}>
-        <BrandWordmark className="w-28" />
-      </Link>
-      <div className="ml-auto flex items-center">{children}</div>
-    </header>
+        <nav className="flex" aria-label={t("Page navigation")}>
+          <IconButton
+            className="w-8"
+            label={t("Go back")}
+            title={t("Go back (Alt+Left)")}
+            disabled={!(ways & BACK)}
+            onClick={() => history.back()}
+          >
+            <Icon name="arrowRight" size={16} className="rotate-180" />
+          </IconButton>
+          <IconButton
+            className="w-8"
+            label={t("Go forward")}
+            title={t("Go forward (Alt+Right)")}
+            disabled={!(ways & FORWARD)}
+            onClick={() => history.forward()}
+          >
+            <Icon name="arrowRight" size={16} />
+          </IconButton>
+        </nav>
+        <Link href="/today" prefetch={false} className="mt-0.5 ml-2" aria-label={t("Tavrenly — Today")}>
+          <BrandWordmark className="w-28" />
+        </Link>
+        <div className="ml-auto flex items-center">{children}</div>
+      </header>
+    </>
   );
 }
