@@ -15,6 +15,7 @@ test("what changed elsewhere joins the text being written, except in the same li
     ["Old", "Old", "Other", "Other"],
     ["Old\nMine", "Old", "Old\nMine", "Old\nMine"],
     ["Old\nMine", "Old", "Old\nMine\nFound: 3", "Old\nMine\nFound: 3"],
+    ["Old\nMine\nMore", "Old", "Old\nMine", "Old\nMine\nMore"],
     ["Old, mine", "Old", "First\nOld\nLast", "First\nOld, mine\nLast"],
     ["", "Old\nLines", "Old\nLines\nMore", "More"],
     ["A!\nb\nC!\nd", "a\nb\nc\nd", "a\nb, done\nc\nd, done", "A!\nb, done\nC!\nd, done"],

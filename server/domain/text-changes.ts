@@ -22,7 +22,7 @@ export function withChanges(typed: string, from: string, stored: string): string
     (change) => !changed.some((other) => isPartOf(change, other)),
   );
   const others = changed.filter((other) =>
-    own.every((change) => change.to <= other.from || other.to <= change.from),
+    own.every((change) => !isPartOf(other, change) && (change.to <= other.from || other.to <= change.from)),
   );
   const lines: string[] = [];
   let at = 0;
@@ -35,7 +35,7 @@ export function withChanges(typed: string, from: string, stored: string): string
   return [...lines, ...before.slice(at)].join("\n");
 }
 
-/** What was typed may have arrived although no answer came back, and an agent may have added to it since. */
+/** What was typed may have arrived although no answer came back, and its user or an agent have added to it since. */
 const isPartOf = ({ from, to, insert }: Change, other: Change) =>
   from === other.from &&
   to <= other.to &&
