@@ -48,8 +48,6 @@ test("an agent that wants a session asks once, and gets it when the user allows 
       missing: ["supabase"],
     },
   ]);
-  const request = { requestId: "request", ...until(5) };
-  await askToStart(task, { agent: "claude", from: "elsewhere", request });
   const [first, second] = await Promise.all([approve(approval.id), approve(approval.id)]);
   expect([first, second]).toMatchObject([
     { ok: true, session: { agent: "codex", taskId: task.id } },
@@ -57,7 +55,6 @@ test("an agent that wants a session asks once, and gets it when the user allows 
   ]);
   expect(await store.listSessions({ taskId: task.id })).toHaveLength(1);
   expect(approvalItems([])).toEqual([]);
-  expect(settled).toEqual([["request", "launched", { sessionId: expect.any(String) }]]);
 });
 
 test("what is allowed is what the user saw, and whoever asked hears how it went", async () => {

@@ -194,17 +194,7 @@ export async function approve(id: string): Promise<LaunchResult> {
   );
   if (result.ok) await settle(approval, "launched", { sessionId: result.session.id });
   else await settle(approval, "failed", { note: result.error });
-  if (result.ok && approval.kind === "start") await settleStarts(result.session);
   return result;
-}
-
-/** Once an agent has started on a task, whoever else asked for that has it too: nothing is left to allow. */
-export async function settleStarts({ id, taskId }: Session): Promise<void> {
-  for (const approval of pendingApprovals()) {
-    if (approval.kind !== "start" || approval.taskId !== taskId) continue;
-    approvals.delete(approval.id);
-    await settle(approval, "launched", { sessionId: id });
-  }
 }
 
 export async function deny(id: string): Promise<void> {

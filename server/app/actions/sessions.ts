@@ -7,7 +7,6 @@ import { deviceWithNeeds, missingFrom, needList } from "../../domain/needs.ts";
 import { isLiveSession } from "../../domain/sessions.ts";
 import { cut } from "../../domain/text.ts";
 import type { ActionResult, Agent, Session, SessionAsk, Surface, Task } from "../../domain/types.ts";
-import { settleStarts } from "../../sessions/approvals.ts";
 import { askedHere, passOnAnswer, withdrawAsk } from "../../sessions/asks.ts";
 import { attachOutsideSession, type OutsideSession } from "../../sessions/attach.ts";
 import { type LaunchResult, startSession } from "../../sessions/launch.ts";
@@ -66,7 +65,6 @@ export async function startSessionAction(
     if (better) return better;
   }
   const result = await startSession(taskId, { agent, surface: place, reason: "you" });
-  if (result.ok) await settleStarts(result.session);
   if (!result.ok || !worker || missing.length === 0) return answerOf(result);
   const message = /[.!?]$/.test(result.message) ? result.message : `${result.message}.`;
   return refreshAndAnswer({
