@@ -28,14 +28,6 @@ const held = processWide("held-permissions", () => new Map<string, number>());
 /** Sessions whose agents ended their turn and haven't been heard since. */
 const resting = processWide("resting-agents", () => new Set<string>());
 
-/** Sessions whose user wrote to the agent in its terminal since it asked: the answer may have been among that. */
-const spokenTo = processWide("spoken-to-agents", () => new Set<string>());
-
-export function noteWords(sessionId: string, from: "user" | "agent"): void {
-  if (from === "user") spokenTo.add(sessionId);
-  else spokenTo.delete(sessionId);
-}
-
 export function noteTurn(sessionId: string, isOver: boolean): void {
   if (isOver) resting.add(sessionId);
   else resting.delete(sessionId);
@@ -61,21 +53,6 @@ export async function passOnAnswer({ id, agent }: Session, ask: SessionAsk): Pro
     const text = `${name} stopped before your answer came. Tell it to go on, and it gets the answer.`;
     await store.addSessionEvent(id, "waiting", text);
   } else await store.addSessionEvent(id, "answered", `Your answer waits for ${name}`);
-  await askOn(id);
-}
-
-/** A session whose newest event says something else still asks for what its agents wait for. */
-export async function askOn(sessionId: string): Promise<void> {
-  const attention = attentionOf(await store.sessionEvents(sessionId));
-  if (attention && attention.kind !== "permission") return;
-  const asks = await store.listAsks({ sessionIds: [sessionId], status: ["pending"] });
-  const open = asks.filter(({ kind, expiresAt }) => {
-    const waits = kind === "permission" ? held.has(sessionId) : !spokenTo.has(sessionId);
-    return waits && Date.parse(expiresAt) > Date.now();
-  });
-  const [newest] = open;
-  if (!newest || open.some(({ text }) => text === attention?.text)) return;
-  await store.addSessionEvent(sessionId, newest.kind, newest.text);
 }
 
 /** Takes an agent's question back: it is asked again in the agent's terminal. */
@@ -151,30 +128,6 @@ function wokenWithin(askId: string, wait: number, given?: AbortSignal): Promise<
     given?.addEventListener("abort", wake, { once: true });
     askWaiters.set(askId, wake);
   });
-}
-
-/** The answers that the session's agent has yet to hear: it went on with something else, or its call broke off. */
-export async function untoldAnswers(session: Session): Promise<SessionAsk[]> {
-  const answered = await store.listAsks({ sessionIds: [session.id], status: ["answered"] });
-  const questions = answered.filter((ask) => ask.kind === "question" && acceptedAnswer(ask) !== null);
-  if (questions.length === 0) return [];
-  const events = await store.sessionEvents(session.id);
-  return questions.filter((ask) => {
-    // Who has the answer and asks the same again wants another.
-    if (ask !== questions.find(({ text }) => text === ask.text)) return false;
-    const asked = events.findLastIndex(({ kind, text }) => kind === "question" && text === ask.text);
-    const told = answeredText(session, "question", ask.answer!);
-    return !events.slice(asked + 1).some(({ text }) => text === told);
-  });
-}
-
-/** Tells the agent what the user answered meanwhile, each question with its answer. */
-export async function tellAnswers(session: Session): Promise<string | null> {
-  const asks = await untoldAnswers(session);
-  for (const { answer } of asks) {
-    await store.addSessionEvent(session.id, "working", answeredText(session, "question", answer!));
-  }
-  return asks.map(({ text, answer }) => `${text}\n${answer}`).join("\n\n") || null;
 }
 
 /** Waits for the user to allow or refuse what the agent wants to do. Null leaves it to the agent's terminal. */

@@ -27,7 +27,7 @@ test("an agent at work no longer waits for the user, but its question does", asy
   const id = await newSession();
   const after = async (kind: string) => {
     await store.addSessionEvent(id, kind, "Text");
-    await noteAgentActivity(id);
+    await Promise.all([noteAgentActivity(id), noteAgentActivity(id)]);
     const events = await store.sessionEvents(id);
     return [events.length, events.at(-1)?.text, attentionOf(events)?.kind];
   };

@@ -4,21 +4,13 @@ import { inTurn } from "../device/in-turn.ts";
 import { processWide } from "../device/process-wide.ts";
 import { AGENT_LABEL } from "../domain/agents.ts";
 import { attentionOf, checkedIn } from "../domain/attention.ts";
-import { nowStamp, parseLocal } from "../domain/dates.ts";
+import { nowStamp } from "../domain/dates.ts";
 import { isLiveSession } from "../domain/sessions.ts";
 import { oneLine } from "../domain/text.ts";
 import type { Session, SessionAsk, SessionEvent } from "../domain/types.ts";
 import { knownAttention } from "../store/attention.ts";
 import { store, together } from "../store/facade.ts";
-import {
-  askOn,
-  describeToolUse,
-  holdsPermission,
-  noteTurn,
-  noteWords,
-  toolName,
-  withdrawAsk,
-} from "./asks.ts";
+import { describeToolUse, holdsPermission, noteTurn, toolName, withdrawAsk } from "./asks.ts";
 
 /** The program through which each session's agent was last heard. Some name it with every request. */
 const clients = processWide("session-clients", () => new Map<string, string>());
@@ -35,18 +27,19 @@ export async function noteClient(sessionId: string, name: unknown, version: unkn
 }
 
 /** An agent that uses its tools no longer waits for the user. Its questions still do. */
-export async function noteAgentActivity(sessionId: string): Promise<void> {
+export const noteAgentActivity = (sessionId: string): Promise<void> =>
+  inTurn("signals", sessionId, () => goOn(sessionId));
+
+async function goOn(sessionId: string): Promise<void> {
   noteTurn(sessionId, false);
   let attention = knownAttention(sessionId);
   if (attention === undefined) attention = attentionOf(await store.sessionEvents(sessionId))?.kind;
   if (!attention || (attention === "question" && !(await hasLapsed(sessionId)))) return;
   // Other tools may run beside the one that it asks about.
-  const isHeld = attention === "permission" && (await heldAsks(sessionId)).length > 0;
-  const session = isHeld ? null : await store.getSession(sessionId);
-  if (session) {
-    await store.addSessionEvent(sessionId, "working", `${AGENT_LABEL[session.agent]} is working again`);
-  }
-  await askOn(sessionId);
+  if (attention === "permission" && (await heldAsks(sessionId)).length > 0) return;
+  const session = await store.getSession(sessionId);
+  if (!session) return;
+  await store.addSessionEvent(sessionId, "working", `${AGENT_LABEL[session.agent]} is working again`);
 }
 
 /** What an agent's hooks tell of, each with an address of its own. */
@@ -95,17 +88,14 @@ async function record({ sessionId, hookedId, kind, cli, payload }: HookSignal): 
       return;
     case "prompt": {
       noteTurn(sessionId, false);
-      noteWords(sessionId, "user");
       const events = await store.sessionEvents(sessionId);
       if (!attentionOf(events) && checkedIn(events)) return;
-      const goesOn = !checkedIn(events) && knowsTask(events);
-      await store.addSessionEvent(sessionId, goesOn ? "picked_up" : "working", `${agent} is working`);
-      if (goesOn) await takeUpAgain(session);
-      return askOn(sessionId);
+      const takesUp = !checkedIn(events) && knowsTask(events);
+      return store.addSessionEvent(sessionId, takesUp ? "picked_up" : "working", `${agent} is working`);
     }
     case "tool":
       await endAnsweredHolds(sessionId, payload);
-      return (await isOfToolBefore(sessionId)) ? undefined : noteAgentActivity(sessionId);
+      return goOn(sessionId);
     case "failure": {
       const code = payload.error_type ?? payload.error;
       const issue = issueEvent(session.agent, sessionIssue(code, payload.message ?? payload.error_details));
@@ -115,7 +105,7 @@ async function record({ sessionId, hookedId, kind, cli, payload }: HookSignal): 
     default: {
       if (kind !== "notify") noteTurn(sessionId, true);
       const notice = kind === "notify" ? noticeOf(payload, agent) : waits(agent);
-      if (!notice) return noteAgentActivity(sessionId);
+      if (!notice) return goOn(sessionId);
       const attention = attentionOf(await store.sessionEvents(sessionId))?.kind;
       // No tool runs after a permission that was refused in the terminal: the agent just ends its turn.
       const isSettled = kind !== "notify" && (attention === "permission" || attention === "input");
@@ -131,12 +121,6 @@ async function record({ sessionId, hookedId, kind, cli, payload }: HookSignal): 
 function knowsTask(events: readonly SessionEvent[]): boolean {
   const asked = events.findLastIndex(({ kind }) => kind === "changes_requested");
   return events.slice(asked + 1).some(({ kind }) => kind === "picked_up" || kind === "attached");
-}
-
-/** When its session was closed, the task went back to those to do. */
-async function takeUpAgain({ taskId }: Session): Promise<void> {
-  const task = await store.getTask(taskId);
-  if (task?.status === "todo") await store.updateTask(taskId, { status: "progress" });
 }
 
 type Notice = [kind: string, text: string];
@@ -156,16 +140,6 @@ function noticeOf({ notification_type: type }: Record<string, unknown>, agent: s
     default:
       return waits(agent);
   }
-}
-
-const LATE_MS = 3_000;
-
-/** Agents work on while their hooks are under way: that of a tool may arrive after what came next was told. */
-async function isOfToolBefore(sessionId: string): Promise<boolean> {
-  const attention = knownAttention(sessionId);
-  if ((attention !== "permission" && attention !== "waiting") || holdsPermission(sessionId)) return false;
-  const told = attentionOf(await store.sessionEvents(sessionId));
-  return told !== null && Date.now() - parseLocal(told.at).getTime() < LATE_MS;
 }
 
 /** Who answers a permission in the terminal has the tool run: the planner needn't ask any more. */

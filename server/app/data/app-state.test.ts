@@ -53,13 +53,6 @@ test("says which sessions wait for the user, and why", async () => {
     requests: [],
     signedIn: false,
   });
-
-  // Told again after something else, it is no news.
-  await store.addSessionEvent(live.id, "question", "Which?");
-  const { attention } = await appState();
-  await store.addSessionEvent(live.id, "progress", "Drawing");
-  await store.addSessionEvent(live.id, "question", "Which?");
-  expect((await appState()).attention).toEqual(attention);
 });
 
 test("has a new version after each change, and none without one", async () => {

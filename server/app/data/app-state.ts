@@ -7,9 +7,8 @@ import { MODE } from "../../device/mode.ts";
 import { processWide } from "../../device/process-wide.ts";
 import { oncePerRequest } from "../../device/request.ts";
 import { attentionOf } from "../../domain/attention.ts";
-import { parseLocal } from "../../domain/dates.ts";
 import { isLiveSession, LIVE_STATUSES } from "../../domain/sessions.ts";
-import type { AppState, LaunchRequest, SessionAsk, SessionEvent } from "../../domain/types.ts";
+import type { AppState, LaunchRequest } from "../../domain/types.ts";
 import { approvalItems, pendingApprovals } from "../../sessions/approvals.ts";
 import { askedHere } from "../../sessions/asks.ts";
 import { floatingTaskScope } from "../../sessions/scope.ts";
@@ -112,13 +111,6 @@ export async function appState(): Promise<AppState> {
   };
 }
 
-/** What is still asked after something else was heard is no news: it goes on from where it was asked first. */
-function asksFor({ kind, text, askedAt }: SessionAsk, event: SessionEvent): boolean {
-  const isSame = event.kind === kind && event.text === text;
-  // Events are told to the second.
-  return isSame && parseLocal(event.at).getTime() > Date.parse(askedAt) - 1000;
-}
-
 type Records = Awaited<ReturnType<typeof readRecords>>;
 
 /** What the store held at this version. */
@@ -155,9 +147,7 @@ async function readRecords(requests: readonly LaunchRequest[]) {
     attention: live.flatMap(({ id, taskId, agent }) => {
       const event = attentionOf(events[id] ?? []);
       if (!event) return [];
-      const { kind, text } = event;
-      const ask = asks.find((ask) => ask.sessionId === id && ask.kind === kind && ask.text === text);
-      const { id: eventId, at } = (ask && events[id]!.find((one) => asksFor(ask, one))) ?? event;
+      const { id: eventId, kind, text, at } = event;
       return [{ id, ...nameOf(taskId), eventId, kind, text, at, agent }];
     }),
     asks,

@@ -3,10 +3,8 @@ import { removeImageFiles } from "../../device/images.ts";
 import { MODE } from "../../device/mode.ts";
 import { forgetSessionFiles } from "../../device/session-files.ts";
 import { revokeSessionTokens } from "../../device/tokens.ts";
-import { isLiveSession } from "../../domain/sessions.ts";
 import { oneLine, plainText, sameText } from "../../domain/text.ts";
 import type { Criterion, Task } from "../../domain/types.ts";
-import { tellAnswers } from "../../sessions/asks.ts";
 import { closeSession as close, finishTask as handBack } from "../../sessions/lifecycle.ts";
 import { plannedFolder } from "../../sessions/place.ts";
 import { store } from "../../store/facade.ts";
@@ -119,12 +117,6 @@ export const finishTask = defineTool({
     }
 
     const found = await sessionToFinish(task, input.session);
-    const told = found && isLiveSession(found) && (await tellAnswers(found));
-    if (told) {
-      refuse(
-        `The user answered your question meanwhile. Go on with the task using the answer, then call finish_task again:\n${told}`,
-      );
-    }
     const stored = storeImages(images, plannedFolder(task));
     const session = await (async () => {
       const session = found ?? (await startOutsideSession(task));

@@ -163,9 +163,6 @@ test("a question waits for its answer", async () => {
     return open;
   });
   expect((await kinds()).at(-1)).toBe("question");
-  // It goes on with something else meanwhile.
-  await agent.call("report_progress", { task: key, message: "Drawing" });
-  expect((await kinds()).slice(-2)).toEqual(["progress", "question"]);
   const session = (await store.getSession(sessionId))!;
   const answer = async (id: string, text: string) => passOnAnswer(session, await store.answerAsk(id, text));
   await answer(ask.id, "Blue");
@@ -191,24 +188,15 @@ test("a question waits for its answer", async () => {
   await hear("prompt");
   expect(await agent.call("ask_user", { task: key, question: "Now?" })).toBe("The user answered:\nYes");
 
-  // The agent goes on with something else, and never asks for its answers.
-  await answer((await openAsk(session, "question", "Which door?", null, 60_000)).id, "Left");
-  expect(await agent.call("report_progress", { task: key, message: "Drawing" })).toBe(
-    `Noted on ${key}. The user answered meanwhile:\nWhich door?\nLeft`,
-  );
-  // The user may have answered in the agent's terminal.
-  const old = await openAsk(session, "question", "Old one?", null, 60_000);
-  await hear("prompt");
-  await agent.call("report_progress", { task: key, message: "Writing" });
-  expect((await kinds()).at(-1)).toBe("progress");
-  await answer(old.id, "Keep it");
-  const handBack = { task: key, summary: "Done" };
-  expect(await agent.call("finish_task", handBack)).toMatch(
-    /^✗ .+ call finish_task again:\nOld one\?\nKeep it$/,
-  );
+  // The agent has told of something else before it puts a question again that still waits.
+  const open = await openAsk(session, "question", "Which door?", null, 60_000);
+  expect(await agent.call("report_progress", { task: key, message: "Drawing" })).toBe(`Noted on ${key}.`);
+  const askedAgain = agent.call("ask_user", { task: key, question: "Which door?" });
+  await vi.waitFor(async () => expect((await kinds()).slice(-2)).toEqual(["progress", "question"]));
+  await answer(open.id, "Left");
+  expect(await askedAgain).toBe("The user answered:\nLeft");
   await agent.expectRefusals([
     ["ask_user", { task: key, ask: "x" }, "This session has no such question. Ask it again with question."],
     ["ask_user", { task: key }, "Pass your question, or the ask a previous call returned."],
   ]);
-  expect(await agent.call("finish_task", handBack)).toContain("You can stop here.");
 });

@@ -2,20 +2,16 @@ import { z } from "zod";
 import { removeImageFiles } from "../../device/images.ts";
 import { MODE } from "../../device/mode.ts";
 import { AGENT_LABEL } from "../../domain/agents.ts";
-import { planText } from "../../domain/attention.ts";
+import { attentionOf, planText } from "../../domain/attention.ts";
 import { isAnswers, isLiveSession } from "../../domain/sessions.ts";
 import { oneLine } from "../../domain/text.ts";
 import type { Session, SessionReport, Task } from "../../domain/types.ts";
 import {
   acceptedAnswer,
   answeredText,
-  askOn,
-  noteWords,
   openAsk,
   QUESTION_CALL_MS,
   QUESTION_OPEN_MS,
-  tellAnswers,
-  untoldAnswers,
   waitForAnswer,
 } from "../../sessions/asks.ts";
 import { plannedFolder } from "../../sessions/place.ts";
@@ -182,9 +178,6 @@ export const reportProgress = defineTool({
           : `Noted on ${task.key}.`,
       );
     }
-    const answers = await tellAnswers(session);
-    if (answers) answer.push(`The user answered meanwhile:\n${answers}`);
-    await askOn(session.id);
     return answer.join(" ");
   },
 });
@@ -211,7 +204,6 @@ export const askUser = defineTool({
       askId === undefined ? await openQuestion(session, question) : await ownQuestion(session, askId);
     const answered = async (answer: string) => {
       await store.addSessionEvent(session.id, "working", answeredText(session, "question", answer));
-      await askOn(session.id);
       return `The user answered:\n${answer}`;
     };
     const known = acceptedAnswer(ask);
@@ -222,8 +214,6 @@ export const askUser = defineTool({
       );
     }
 
-    noteWords(session.id, "agent");
-    await askOn(session.id);
     await waitForAnswer(ask, QUESTION_CALL_MS);
     // What came as the wait ended counts too.
     const now = await store.getAsk(ask.id);
@@ -249,12 +239,23 @@ async function openQuestion(session: Session, question: string) {
 }
 
 /** An agent whose call broke off has no ask to come back with: it puts the same question again. */
-async function standingQuestion(session: Session, question: string) {
-  const pending = await store.listAsks({ sessionIds: [session.id], status: ["pending"] });
-  const open = pending.filter(
-    ({ kind, expiresAt }) => kind === "question" && Date.parse(expiresAt) > Date.now(),
-  );
-  return [...open, ...(await untoldAnswers(session))].find(({ text }) => text === question) ?? null;
+async function standingQuestion(session: Session, text: string) {
+  const asks = await store.listAsks({ sessionIds: [session.id], status: ["pending", "answered"] });
+  const ask = asks.find((ask) => ask.kind === "question" && ask.text === text);
+  if (!ask) return null;
+  const events = await store.sessionEvents(session.id);
+  if (ask.status === "pending") {
+    if (Date.parse(ask.expiresAt) <= Date.now()) return null;
+    // The session may have told of something else since.
+    if (attentionOf(events)?.text !== text) await store.addSessionEvent(session.id, "question", text);
+    return ask;
+  }
+  const answer = acceptedAnswer(ask);
+  if (answer === null) return null;
+  // Who has the answer and asks the same again wants another.
+  const given = answeredText(session, "question", answer);
+  const asked = events.findLastIndex((event) => event.kind === "question" && event.text === text);
+  return events.slice(asked + 1).some((event) => event.text === given) ? null : ask;
 }
 
 async function ownQuestion(session: Session, askId: string) {

@@ -1,4 +1,4 @@
-import { expect, onTestFinished, test, vi } from "vitest";
+import { expect, test, vi } from "vitest";
 import { updateDevice } from "../../../device/config.ts";
 import { issueSessionToken } from "../../../device/tokens.ts";
 import { store } from "../../../store/facade.ts";
@@ -43,8 +43,6 @@ async function atWork(agent: "claude" | "codex" = "claude") {
 }
 
 test("an agent's hooks tell once that it waits, and that it goes on", async () => {
-  vi.useFakeTimers({ toFake: ["Date"] });
-  onTestFinished(() => void vi.useRealTimers());
   const { call, events } = await atWork();
   const notice = { notification_type: "permission_prompt" };
   for (const [query, body] of [
@@ -62,7 +60,6 @@ test("an agent's hooks tell once that it waits, and that it goes on", async () =
     [`kind=stop&cli=${CONVERSATION.replace("0f", "1f")}`, {}],
   ] as const) {
     expect(await call(signal, query, body)).toEqual([204, ""]);
-    vi.setSystemTime(Date.now() + 4_000);
   }
   expect(await events()).toEqual([
     ["permission", "Claude Code asks for your permission in its terminal"],
@@ -92,12 +89,10 @@ test("a session ends with its agent's program, once, and not when the conversati
 
 test("a conversation that goes on in a new terminal takes its task up again", async () => {
   const { id, call, events } = await atWork();
-  const { taskId } = (await store.getSession(id))!;
   await store.addSessionEvent(id, "resumed", "Reopened in a terminal");
   await call(signal, "kind=prompt");
   await call(signal, "kind=prompt");
   expect((await events()).slice(1)).toEqual([["picked_up", "Claude Code is working"]]);
-  expect((await store.getTask(taskId))?.status).toBe("progress");
 
   // One that starts anew has to read what the user wrote.
   await store.addSessionEvent(id, "changes_requested", "Blue");
@@ -144,36 +139,17 @@ test("the user allows or refuses here what an agent wants to do, or leaves it to
   expect((await events()).at(-1)?.[0]).toBe("working");
   expect(await there).toEqual([204, ""]);
 
-  // Agents of one session ask side by side.
-  const first = call(permission, "", use);
-  const { id: firstId } = await asked();
-  const second = call(permission, "", { tool_name: "Read", tool_input: { path: "/a" } });
-  await vi.waitFor(async () => expect((await events()).at(-1)).toEqual(["permission", "Read: /a"]));
-  await answerAskAction((await asked()).id, "allow");
-  await second;
-  expect((await events()).at(-1)).toEqual(["permission", "Bash: rm -r old"]);
-  await answerAskAction(firstId, "allow");
-  await first;
-  expect((await events()).at(-1)?.[0]).toBe("working");
-
   const stop = new AbortController();
   const left = call(permission, "", use, { stop: stop.signal });
   const { id } = await asked();
   stop.abort();
   expect(await left).toEqual([204, ""]);
   expect(await store.getAsk(id)).toMatchObject({ status: "withdrawn" });
-  expect((await events()).at(-1)?.[0]).toBe("working");
 });
 
 test("what Codex asks in its terminal is told of where this computer takes no answers", async () => {
-  vi.useFakeTimers({ toFake: ["Date"] });
-  onTestFinished(() => void vi.useRealTimers());
   const { call, events } = await atWork("codex");
   await call(permission, "", { tool_name: "mcp__files__read", tool_input: { path: "/a" } });
-  // Of the tool before.
-  await call(signal, "kind=tool");
-  expect(await events()).toHaveLength(1);
-  vi.setSystemTime(Date.now() + 4_000);
   await call(signal, "kind=tool");
   await Promise.all([call(signal, "kind=stop"), call(signal, "kind=turn")]);
   expect(await events()).toEqual([

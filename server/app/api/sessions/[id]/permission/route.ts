@@ -1,7 +1,6 @@
 import { deviceConfig } from "../../../../../device/config.ts";
 import {
   answeredText,
-  askOn,
   describeToolUse,
   holdPermission,
   openAsk,
@@ -9,12 +8,7 @@ import {
   toolName,
 } from "../../../../../sessions/asks.ts";
 import { addressOf, bodyOf, hookCaller, nothing } from "../../../../../sessions/hook-request.ts";
-import {
-  hookSession,
-  noteAgentActivity,
-  noteCodexHooks,
-  notePermissionAsked,
-} from "../../../../../sessions/signals.ts";
+import { hookSession, noteCodexHooks, notePermissionAsked } from "../../../../../sessions/signals.ts";
 import { store } from "../../../../../store/facade.ts";
 
 /** The agent gives up a little later than this. */
@@ -39,13 +33,10 @@ export async function POST(request: Request, { params }: { params: Promise<{ id:
   const ask = await openAsk(session, "permission", use, name, PERMISSION_HOLD_MS);
   const answer = await holdPermission(sessionId, ask, WAIT, request.signal);
   if (!answer) {
-    const { aborted } = request.signal;
-    await store.settleAsk(ask.id, aborted ? "withdrawn" : "expired").catch(() => {});
-    if (aborted) await noteAgentActivity(sessionId).catch(() => {});
+    await store.settleAsk(ask.id, request.signal.aborted ? "withdrawn" : "expired").catch(() => {});
     return nothing();
   }
   await store.addSessionEvent(sessionId, "working", answeredText(session, "permission", answer));
-  await askOn(sessionId);
   const decision =
     answer === "allow"
       ? { behavior: "allow" }
