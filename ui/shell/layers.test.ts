@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { placeMenu, placePicker, placePopover } from "./layers.ts";
+import { placeDates, placeMenu, placePicker, placePopover } from "./layers.ts";
 
 const window = { width: 1000, height: 700 };
 const box = (left: number, top: number, width = 100, height = 28) => ({
@@ -25,6 +25,15 @@ test.each([
   ["with the side's room as its height", box(50, 500), height(900), "left", { top: 176, maxHeight: 320 }],
 ] as const)("a menu stands %s", (_, trigger, content, align, place) => {
   expect(placeMenu(trigger, content, window, align)).toMatchObject(place);
+});
+
+test.each([
+  ["under its trigger", box(50, 100), 400, { top: 132 }],
+  ["under it, where it scrolls, with no more room above", box(50, 300), 400, { top: 332, maxHeight: 360 }],
+  ["above it", box(50, 500), 400, { top: 96 }],
+  ["over it, from the window's edge", box(50, 380), 400, { top: 8, maxHeight: 684 }],
+])("a date picker stands %s", (_, trigger, tall, place) => {
+  expect(placeDates(trigger, height(tall), window, "left")).toMatchObject(place);
 });
 
 test("a menu in a tiny window is as wide as that and at least 80 px high", () => {

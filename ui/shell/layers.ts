@@ -45,6 +45,14 @@ export function placeMenu(
   };
 }
 
+/** Placed like a menu, but above its trigger it is seen whole, and covers that where the window is low. */
+export function placeDates(trigger: Box, content: Size, window: Size, align: "left" | "right"): Place {
+  const place = placeMenu(trigger, content, window, align, Number.POSITIVE_INFINITY);
+  if (place.top > trigger.top) return place;
+  const top = Math.max(EDGE, trigger.top - 4 - content.height);
+  return { ...place, top, maxHeight: window.height - 2 * EDGE };
+}
+
 /** What a popover floats beside: an element's box, or a point, which has no size. */
 export type PopoverAnchor = { x: number; y: number; w?: number; h?: number };
 

@@ -12,7 +12,7 @@ import {
 } from "react";
 import { dateOnly, parseLocal, timeOf, todayStr } from "../../server/domain/dates.ts";
 import { useTranslation } from "../shell/language.tsx";
-import { LAYER, placeMenu, type Size, windowSize } from "../shell/layers.ts";
+import { LAYER, placeDates, type Size, windowSize } from "../shell/layers.ts";
 import { Button, cx, Floating } from "../shell/ui.tsx";
 import { quickPicks, typedValue, withTimeOfDay } from "./date-values.ts";
 import { MonthGrid } from "./month-grid.tsx";
@@ -168,8 +168,7 @@ export function DateField({
   const [open, setOpen] = useState(false);
   const close = () => setOpen(false);
   const place = useCallback(
-    (content: Size) =>
-      placeMenu(button.current!.getBoundingClientRect(), content, windowSize(), align, Infinity),
+    (content: Size) => placeDates(button.current!.getBoundingClientRect(), content, windowSize(), align),
     [align],
   );
   return (
