@@ -69,7 +69,7 @@ test("a plan that can't be opened says why on every page, and its file stays", a
   const folder = newFolder();
   const plan = join(folder, "data/ombrisk.db");
   writeFileSync(plan, "x".repeat(5000));
-  const page = await (await startApp({ folder })).open("/settings/data");
+  const page = await (await startApp({ folder, errors: "ignore" })).open("/settings/data");
   await page.getByText("The file of your plan is damaged.").waitFor();
   expect(readFileSync(plan, "utf8")).toBe("x".repeat(5000));
 });
