@@ -5,6 +5,8 @@ import { buildWhenChanged } from "./build.ts";
 
 export type Case = {
   name: string;
+  /** What happens before each run, in no figure. */
+  before?: () => unknown;
   /** The work as the product does it. Of a text that it gives, the size is shown too. */
   run: () => unknown;
   /** The least that the machine could do for the same result: the raw rows, an empty page. */
@@ -33,8 +35,8 @@ export default async function bench(names: string[]) {
       console.log(
         `\n${name.padEnd(42)}${["median", "slowest", "least", "size"].map((head) => head.padStart(10)).join("")}`,
       );
-      for (const { name, run, least } of await measurements(app)) {
-        const { taken, floor, size } = await measure(run, least);
+      for (const { name, before, run, least } of await measurements(app)) {
+        const { taken, floor, size } = await measure(run, least, before);
         const figures = [median(taken), Math.max(...taken), median(floor)];
         console.log(
           name.padEnd(42) +
@@ -52,11 +54,12 @@ const WARM_UP = 5;
 const RUNS = 30;
 
 /** Both in turn: what else the machine does meanwhile weighs on both alike. */
-async function measure(run: () => unknown, least: () => unknown) {
+async function measure(run: () => unknown, least: () => unknown, before?: () => unknown) {
   const taken: number[] = [];
   const floor: number[] = [];
   let size: number | null = null;
   for (let round = -WARM_UP; round < RUNS; round++) {
+    await before?.();
     const start = performance.now();
     const result = await run();
     const middle = performance.now();

@@ -16,11 +16,20 @@ const measurements: Measurements = async (app) => {
   const get = (path: string, headers?: HeadersInit) => async () =>
     (await app.request(path, { headers })).text();
   const empty = get("/login");
+  const agent = await app.connectAgent();
+  let said = 0;
+  /** One of the six agents at work says something, for which open pages are mostly read again. */
+  const report = async () => {
+    const given = { task: `DEV-${9999 - (said % 6) * 5}`, message: `Step ${++said} is done` };
+    const { isError } = await agent.callTool({ name: "report_progress", arguments: given });
+    if (isError) throw new Error(`Nobody works on ${given.task}`);
+  };
   const cases: Case[] = [];
   for (const [name, path] of PAGES) {
     cases.push({ name, run: get(path), least: empty });
     cases.push({
       name: `${name}, read again`,
+      before: report,
       run: get(...(await refreshOf(app, path))),
       least: empty,
     });
