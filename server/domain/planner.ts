@@ -1,3 +1,4 @@
+import { isOpenTask } from "./counts.ts";
 import { addDaysStr, dateOnly, hhmm, minutesOf, timeOf, toDateStr, workDayOf } from "./dates.ts";
 import { tasksById, urgencyOf } from "./tasks.ts";
 import type { EventOccurrence, Session, Settings, Task } from "./types.ts";
@@ -52,7 +53,9 @@ export function blockMinutes(task: Pick<Task, "estimateMin">): number {
 
 /** Fills the free work time from `now` on with suggested blocks: reviews first, then the most urgent tasks. */
 export function planTimeBlocks(request: PlanRequest): Plan {
-  const slots = freeSlots(request);
+  // Most tasks are long closed.
+  const openTasks = request.tasks.filter(isOpenTask);
+  const slots = freeSlots({ ...request, tasks: openTasks });
   const capacityMinutes = minutesIn(slots);
   const today = toDateStr(request.now);
   const blocks: TimeBlock[] = [];
@@ -102,7 +105,7 @@ export function planTimeBlocks(request: PlanRequest): Plan {
     }
   }
 
-  for (const task of byUrgency(request.tasks.filter(isCandidate), today)) {
+  for (const task of byUrgency(openTasks.filter(isCandidate), today)) {
     const minutes = place(task, "task", openMinutes(task), task.plannedDate ?? today);
     if (minutes > 0) {
       const reason = /* not translated */ "No free focus time left in this range";
@@ -165,7 +168,7 @@ function without(free: Interval[], blocked: Interval): Interval[] {
   });
 }
 
-/** What activities and tasks with a time of their own occupy, with a margin around each. */
+/** What activities and open tasks with a time of their own occupy, with a margin around each. */
 function takenByDay(tasks: readonly Task[], events: readonly EventOccurrence[]): Map<string, Interval[]> {
   const taken = new Map<string, Interval[]>();
   const take = (day: string, from: number, to: number) => {
@@ -187,12 +190,7 @@ function takenByDay(tasks: readonly Task[], events: readonly EventOccurrence[]):
 }
 
 function isFixed(task: Task): task is Task & { plannedDate: string; plannedTime: string } {
-  return (
-    task.plannedDate !== null &&
-    task.plannedTime !== null &&
-    task.status !== "done" &&
-    task.status !== "canceled"
-  );
+  return task.plannedDate !== null && task.plannedTime !== null;
 }
 
 function isCandidate(task: Task): boolean {

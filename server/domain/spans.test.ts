@@ -8,8 +8,7 @@ const from = "2026-03-02";
 const day = (position: number) => addDaysStr(from, position);
 const created = { createdAt: `${day(2)}T09:00:00`, estimateMin: 60 };
 
-const spanOf = (task: Partial<Task>) =>
-  taskSpans([taskOf(1, { ...created, ...task })], new Map(), [], from)[1];
+const spanOf = (task: Partial<Task>) => taskSpans([taskOf(1, { ...created, ...task })], [], [], from)[1];
 
 test.each<[string, Partial<Task>, [number, number, number | null]]>([
   ["from the day it was made on, without dates", {}, [2, 3, null]],
@@ -39,7 +38,7 @@ test("what has no day of its own follows what it waits for, and a circle ends", 
     [5, 99],
   ] as const;
   const edges = waits.map(([toTaskId, fromTaskId], id) => ({ id, fromTaskId, toTaskId }));
-  const spans = taskSpans(tasks, new Map(), edges, from, { 99: 6.5 });
+  const spans = taskSpans(tasks, [], edges, from, { 99: 6.5 });
   expect([2, 3, 4, 5].map((id) => spans[id]!.s)).toEqual([20, 4, 8, 7]);
 });
 
@@ -48,7 +47,7 @@ test("closed tasks have a row while something of them lies on the axis", () => {
   const run = { status: "done", startedAt: `${day(1)}T09:00:00` } as Run;
   const isDrawn = (task: Partial<Task>, runs: Run[] = []) => {
     const own = taskOf(1, { ...past, ...task });
-    return isShown(own, taskSpans([own], new Map(), [], from)[1]!, runs, from, `${day(9)}T09:00:00`);
+    return isShown(own, taskSpans([own], [], [], from)[1]!, runs, from, `${day(9)}T09:00:00`);
   };
   expect([
     isDrawn({}),

@@ -49,8 +49,18 @@ export type Run = Pick<
   "id" | "taskId" | "agent" | "status" | "startedAt" | "finishedAt" | "endedAt"
 >;
 
-/** Each task's, the oldest first. */
-export type Runs = ReadonlyMap<number, readonly Run[]>;
+/** Each task's at its id, the oldest first. */
+export type Runs = readonly (readonly Run[] | undefined)[];
+
+export function runsById(oldestFirst: readonly Run[]): Runs {
+  const runs: Run[][] = [];
+  for (const run of oldestFirst) {
+    const others = runs[run.taskId];
+    if (others) others.push(run);
+    else runs[run.taskId] = [run];
+  }
+  return runs;
+}
 
 /** Where tasks end that others wait for, when those tasks themselves aren't at hand. */
 export type Ends = Readonly<Record<number, number>>;
@@ -70,6 +80,21 @@ function dueOf(dueDate: string): number {
   return dayNumber(dueDate) + (time ? minutesOf(time) / 1440 : 1);
 }
 
+/** Of a task that waits for no other. `origin` is the number of the day on which the axis begins. */
+export function ownSpan(task: DrawnTask, runs: readonly Run[] | undefined, origin: number): TaskSpan {
+  return spanFrom(task, ownStart(task, runs, origin), origin);
+}
+
+function ownStart({ plannedDate, createdAt }: DrawnTask, runs: readonly Run[] | undefined, origin: number) {
+  return dayNumber(plannedDate ?? runs?.[0]?.startedAt ?? createdAt) - origin;
+}
+
+function spanFrom({ dueDate, estimateMin }: DrawnTask, s: number, origin: number): TaskSpan {
+  const due = dueDate ? dueOf(dueDate) - origin : null;
+  const e = due !== null && due > s ? due : s + Math.max(1, Math.ceil(estimateMin / 480));
+  return { s, e, due };
+}
+
 /** What isn't planned and has never run starts once the tasks are over that it waits for. */
 export function taskSpans(
   tasks: readonly DrawnTask[],
@@ -87,9 +112,9 @@ export function taskSpans(
   const origin = dayNumber(from);
 
   function startOf(task: DrawnTask): number {
-    const oldest = runs.get(task.id)?.[0]?.startedAt;
-    const start = dayNumber(task.plannedDate ?? oldest ?? task.createdAt) - origin;
-    if (task.plannedDate || oldest || (task.status !== "todo" && task.status !== "backlog")) return start;
+    const start = ownStart(task, runs[task.id], origin);
+    if (task.plannedDate || runs[task.id] || (task.status !== "todo" && task.status !== "backlog"))
+      return start;
     const before = edgesTo.get(task.id);
     if (!before) return start;
     underWay.add(task.id);
@@ -107,10 +132,7 @@ export function taskSpans(
   function spanOf(task: DrawnTask): TaskSpan {
     const known = spans[task.id];
     if (known) return known;
-    const s = startOf(task);
-    const due = task.dueDate ? dueOf(task.dueDate) - origin : null;
-    const e = due !== null && due > s ? due : s + Math.max(1, Math.ceil(task.estimateMin / 480));
-    const span = { s, e, due };
+    const span = spanFrom(task, startOf(task), origin);
     spans[task.id] = span;
     return span;
   }
@@ -152,20 +174,26 @@ export function projectSums(
   others: Iterable<readonly [string, ProjectSum]> = [],
 ): Map<string, ProjectSum> {
   const sums = new Map(Array.from(others, ([id, sum]) => [id, { ...sum }]));
-  for (const { id, projectId, status, plannedDate, dueDate } of tasks) {
-    if (!projectId || status === "canceled") continue;
-    const { s, e } = spans[id]!;
-    let sum = sums.get(projectId);
-    if (!sum) {
-      sum = { s, e, done: 0, total: 0, started: false, dated: false };
-      sums.set(projectId, sum);
-    }
-    sum.s = Math.min(sum.s, s);
-    sum.e = Math.max(sum.e, e);
-    sum.total++;
-    if (status === "done") sum.done++;
-    sum.started ||= status !== "todo" && status !== "backlog";
-    sum.dated ||= plannedDate !== null || dueDate !== null || runs.has(id);
-  }
+  for (const task of tasks) addToSums(sums, task, spans[task.id]!, runs[task.id] !== undefined);
   return sums;
+}
+
+export function addToSums(
+  sums: Map<string, ProjectSum>,
+  { projectId, status, plannedDate, dueDate }: DrawnTask,
+  { s, e }: Span,
+  hasRun: boolean,
+): void {
+  if (!projectId || status === "canceled") return;
+  let sum = sums.get(projectId);
+  if (!sum) {
+    sum = { s, e, done: 0, total: 0, started: false, dated: false };
+    sums.set(projectId, sum);
+  }
+  sum.s = Math.min(sum.s, s);
+  sum.e = Math.max(sum.e, e);
+  sum.total++;
+  if (status === "done") sum.done++;
+  sum.started ||= status !== "todo" && status !== "backlog";
+  sum.dated ||= plannedDate !== null || dueDate !== null || hasRun;
 }

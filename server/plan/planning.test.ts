@@ -21,6 +21,15 @@ test("plans leave room for the activities and keep to the work hours", async () 
   const loads = { "2026-03-09": { planned: 30, done: 0 } };
   expect(await dayLoads([task], [], "2026-03-02", 14, friday)).toEqual(loads);
   expect(await dayLoads([task], [], "2026-02-02", 14, friday)).toEqual({});
+
+  await store.updateTask(task.id, { estimateMin: 60 });
+  expect(await dayLoads(await store.listTasks(), [], "2026-03-02", 14, friday)).toEqual({
+    "2026-03-09": { planned: 60, done: 0 },
+  });
+  await store.setSettings({ workDays: [2] });
+  expect(await dayLoads(await store.listTasks(), [], "2026-03-02", 14, friday)).toEqual({
+    "2026-03-10": { planned: 60, done: 0 },
+  });
 });
 
 test("a task waits for one in review only while its agent says that it isn't done", async () => {

@@ -1,4 +1,5 @@
-import { addDaysStr, toDateStr } from "../domain/dates.ts";
+import { addDaysStr, toDateStr, toDateTimeStr } from "../domain/dates.ts";
+import { lastAnswer } from "../domain/last-answer.ts";
 import { firstReadyTask } from "../domain/next-task.ts";
 import { planTimeBlocks } from "../domain/planner.ts";
 import { type LatestSessions, statesByTask, type TaskState } from "../domain/task-states.ts";
@@ -16,6 +17,8 @@ export async function planWeek(request: Omit<WeekRequest, "events">): Promise<We
   return weekPlan({ ...request, events });
 }
 
+const lastLoads = lastAnswer<DayLoads>();
+
 /** What each of the `span` days from the day `from` on holds. */
 export async function dayLoads(
   tasks: Task[],
@@ -31,8 +34,13 @@ export async function dayLoads(
     store.getSettings(),
     store.occurrences(today, addDaysStr(today, days)),
   ]);
-  const { blocks } = planTimeBlocks({ tasks, sessions, settings, events, now, days });
-  return loadsByDay(blocks, tasks, from, now);
+  // While agents work a page is read again every few seconds, and hardly ever for something that counts here.
+  const finished = sessions.filter(({ status }) => status === "finished");
+  const given = [from, days, toDateTimeStr(now), JSON.stringify(settings), tasks, finished, events];
+  return lastLoads(given, () => {
+    const { blocks } = planTimeBlocks({ tasks, sessions: finished, settings, events, now, days });
+    return loadsByDay(blocks, tasks, from, now);
+  });
 }
 
 /** Of these tasks, among `all`, in the reader's language. */

@@ -1,12 +1,15 @@
+import { isOpenTask } from "../../domain/counts.ts";
+import { dayNumber } from "../../domain/dates.ts";
 import { ZOOMS, type Zoom } from "../../domain/day-axis.ts";
 import {
+  addToSums,
   type DrawnTask,
   type Ends,
   isShown,
+  ownSpan,
   type ProjectSum,
-  projectSums,
   type Run,
-  taskSpans,
+  runsById,
 } from "../../domain/spans.ts";
 import type { TaskState } from "../../domain/task-states.ts";
 import { tasksById } from "../../domain/tasks.ts";
@@ -61,28 +64,34 @@ export function timelineTasks(
   from: string,
   now: string,
 ): TimelineTasks {
-  const runs = Map.groupBy(newestFirst.toReversed(), ({ taskId }) => taskId);
-  const spans = taskSpans(tasks, runs, edges, from);
+  const runs = runsById(newestFirst.toReversed());
+  const origin = dayNumber(from);
   const shown: Task[] = [];
-  const other: Task[] = [];
+  const hidden: Task[] = [];
+  const sums = new Map<string, ProjectSum>();
   for (const task of tasks) {
-    const isIn = isShown(task, spans[task.id]!, runs.get(task.id), from, now);
-    (isIn ? shown : other).push(task);
+    // An open task has a row wherever it lies, and a closed one no longer waits for others.
+    const span = isOpenTask(task) ? null : ownSpan(task, runs[task.id], origin);
+    if (!span || isShown(task, span, runs[task.id], from, now)) {
+      shown.push(task);
+    } else {
+      hidden.push(task);
+      addToSums(sums, task, span, runs[task.id] !== undefined);
+    }
   }
-  const hidden = tasksById(other);
+  const byId = tasksById(hidden);
+  const ends: Record<number, number> = {};
+  for (const { fromTaskId: id } of edges) {
+    if (byId[id]) ends[id] = ownSpan(byId[id], runs[id], origin).e;
+  }
   return {
     tasks: shown,
-    sessions: shown.flatMap(({ id }) => runs.get(id) ?? []).map(runOf),
-    others: {
-      sums: [...projectSums(other, runs, spans)],
-      ends: Object.fromEntries(
-        edges.filter(({ fromTaskId: id }) => hidden[id]).map(({ fromTaskId: id }) => [id, spans[id]!.e]),
-      ),
-    },
+    sessions: shown.flatMap(({ id }) => runs[id] ?? []).map(runOf),
+    others: { sums: [...sums], ends },
   };
 }
 
-const runOf = ({ id, taskId, agent, status, startedAt, finishedAt, endedAt }: Session): Run => ({
+const runOf = ({ id, taskId, agent, status, startedAt, finishedAt, endedAt }: Run): Run => ({
   id,
   taskId,
   agent,

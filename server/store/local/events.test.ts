@@ -36,6 +36,7 @@ test("activities are listed by their start, and weekly ones fall on each of thei
   expect(() => createEvent({ ...monday, areaId: "nowhere" })).toThrow("FOREIGN KEY");
   deleteEvent(weekly);
   expect(getEvent(weekly)).toBeNull();
+  expect(occurrences("2026-03-16", "2026-03-22").map((event) => event.title)).toEqual(["Dentist"]);
 });
 
 test("a change leaves the done days and all fields that it doesn't name", () => {

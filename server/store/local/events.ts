@@ -3,6 +3,7 @@ import type { CalendarEvent, EventOccurrence } from "../../domain/types.ts";
 import type { EventInput, EventPatch } from "../contract.ts";
 import { db } from "../db.ts";
 import { pickColumns, updateRow } from "./core.ts";
+import { keptOccurrences } from "./plan-cache.ts";
 
 type EventRow = Omit<CalendarEvent, "doneOn"> & { doneOn: string };
 
@@ -52,6 +53,10 @@ export function setEventDone(eventId: number, day: string, done: boolean): void 
 }
 
 export function occurrences(fromDay: string, toDay: string): EventOccurrence[] {
+  return [...keptOccurrences(`${fromDay} ${toDay}`, () => readOccurrences(fromDay, toDay))];
+}
+
+function readOccurrences(fromDay: string, toDay: string): EventOccurrence[] {
   const events = db().all<EventRow>(
     `${EVENTS} WHERE recurrence = 'weekly' OR substr(start_at, 1, 10) BETWEEN ? AND ? ORDER BY start_at, id`,
     fromDay,

@@ -1,6 +1,6 @@
 import { deviceConfig, taskFolder } from "../../device/config.ts";
 import { processWide } from "../../device/process-wide.ts";
-import type { Area, Project, Session, Task, TaskEdge } from "../../domain/types.ts";
+import type { Area, EventOccurrence, Project, Session, Task, TaskEdge } from "../../domain/types.ts";
 import { db } from "../db.ts";
 import type { Connection } from "../sqlite.ts";
 
@@ -20,6 +20,8 @@ type Plan = {
   /** The rows of the long tables that changed since they were read. */
   changed: { tasks: Set<unknown>; sessions: Set<unknown> };
   eventIds: EventIds | null;
+  /** By their range of days. */
+  occurrences: Map<string, readonly EventOccurrence[]> | null;
 };
 
 /** Folders come from this computer's configuration, which replaces a map of folders when one in it changes. */
@@ -27,6 +29,8 @@ type Kept<Row> = { rows: readonly Row[]; folders?: unknown };
 
 /** Each session's events, up to the last one looked at. */
 type EventIds = { bySession: Map<string, number[]>; last: number };
+
+const MOST_RANGES = 30;
 
 const SHORT_TABLES = ["areas", "projects", "edges"] as const;
 
@@ -51,6 +55,20 @@ function kept<Row extends object>(
   if (!plan) return read();
   if (!plan[table] || plan[table].folders !== folders) plan[table] = { rows: read().map(frozen), folders };
   return plan[table].rows;
+}
+
+/** The activities of a range of days: to work out when weekly ones fall takes longer than to read them. */
+export function keptOccurrences(range: string, read: () => EventOccurrence[]): readonly EventOccurrence[] {
+  const plan = current();
+  if (!plan) return read();
+  plan.occurrences ??= new Map();
+  const known = plan.occurrences.get(range);
+  if (known) return known;
+  // Each day has its own ranges, and so has each week that someone leafs through.
+  if (plan.occurrences.size === MOST_RANGES) plan.occurrences.clear();
+  const found = read().map(frozen);
+  plan.occurrences.set(range, found);
+  return found;
 }
 
 /** `read` needn't order the records. */
@@ -140,6 +158,7 @@ const NOTHING_KEPT = {
   tasks: null,
   sessions: null,
   eventIds: null,
+  occurrences: null,
 };
 
 function watched(connection: Connection): Plan {
@@ -158,6 +177,7 @@ function watched(connection: Connection): Plan {
     const row = event === "DELETE" ? "OLD" : "NEW";
     const calls: Record<string, string> = {
       ...Object.fromEntries(SHORT_TABLES.map((table) => [table, `forget('${table}')`])),
+      events: "forget('occurrences')",
       tasks: `task_changed(${row}.id)`,
       subtasks: `task_changed(${row}.task_id)`,
       sessions: `session_changed(${row}.id)`,

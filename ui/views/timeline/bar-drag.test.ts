@@ -38,7 +38,7 @@ test.each<[BarPart, number, Partial<Task>, string, TaskEdit, string]>([
   ["end", 2, free, "Due Mon, 9 Mar", { dueDate: day(7) }, "WRK-1 is now due Mon, 9 Mar"],
 ])("the %s dragged by %i days", (part, pulled, dates, text, edit, message) => {
   const task = taskOf(1, dates);
-  const span = taskSpans([task], new Map(), [], from)[1]!;
+  const span = taskSpans([task], [], [], from)[1]!;
   const days = limitShift(part, span, pulled);
   expect(shiftText(shiftedSpan(span, part, days), part, from, t)).toBe(text);
   expect(outcomeOf(task, span, part, days, from, t)).toEqual({ edit, message });

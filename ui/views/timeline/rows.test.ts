@@ -25,10 +25,10 @@ const tasks = [
 const hidden = { s: -20, e: -10, done: 3, total: 3, started: true, dated: true };
 
 function rowsOf(shown: Task[], folding: Folding = new Map()) {
-  const spans = taskSpans(shown, new Map(), [], from);
-  const sums = projectSums(shown, new Map(), spans, [["site", hidden]]);
+  const spans = taskSpans(shown, [], [], from);
+  const sums = projectSums(shown, [], spans, [["site", hidden]]);
   return timelineRows(
-    { areas, projects, from, tasks: shown, sessions: new Map(), spans, sums },
+    { areas, projects, from, tasks: shown, sessions: [], spans, sums },
     folding,
     createTranslator("en"),
   );

@@ -68,7 +68,7 @@ export function timelineRows(
   const addTasks = (shown: DrawnTask[], color: string, nested: boolean) => {
     for (const task of shown) {
       const row = place("task", `t${task.id}`);
-      const own = sessions.get(task.id) ?? [];
+      const own = sessions[task.id] ?? [];
       rows.push({ ...row, task, color, nested, span: spans[task.id]!, sessions: own });
     }
   };

@@ -2,7 +2,7 @@
 
 import { type CSSProperties, useCallback, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import type { TimelineData, TimelineFrame } from "../../../server/app/data/timeline.ts";
-import { type DrawnTask, projectSums, type Span, taskSpans } from "../../../server/domain/spans.ts";
+import { type DrawnTask, projectSums, runsById, type Span, taskSpans } from "../../../server/domain/spans.ts";
 import type { TaskEdge } from "../../../server/domain/types.ts";
 import { actions } from "../../actions.ts";
 import { useAction, useOptimisticList } from "../../shell/action.ts";
@@ -85,7 +85,7 @@ export function Timeline({ frame, data, initialKey }: TimelineProps) {
 
   const { rows, height } = useMemo(() => {
     if (!isDrawn) return { rows: [], height: 0 };
-    const sessions = Map.groupBy(page.sessions, ({ taskId }) => taskId);
+    const sessions = runsById(page.sessions);
     const spans = taskSpans(tasks, sessions, edges, from, others.ends);
     const sums = projectSums(tasks, sessions, spans, others.sums);
     return timelineRows({ ...ctx, from, tasks, sessions, spans, sums }, folding, t);

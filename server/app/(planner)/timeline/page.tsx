@@ -30,7 +30,7 @@ export default async function TimelinePage({ searchParams }: Props) {
     store.getSettings(),
   ]);
   const latest = latestSessions(sessions);
-  const named = tasks.find((task) => task.key === key) ?? null;
+  const named = (key && tasks.find((task) => task.key === key)) || null;
   const shown = timelineTasks(tasks, sessions, edges, from, toStamp(now));
   const [states, loads, ctx] = await Promise.all([
     taskStates(shown.tasks, tasks, latest, edges, now, await getTranslation()),
