@@ -39,6 +39,13 @@ test("activities are listed by their start, and weekly ones fall on each of thei
   expect(occurrences("2026-03-16", "2026-03-22").map((event) => event.title)).toEqual(["Dentist"]);
 });
 
+test("the activities of many years don't stay in memory", () => {
+  createEvent({ ...monday, recurrence: "weekly" });
+  const first = (lastDay: string) => occurrences("2026-03-09", lastDay)[0];
+  expect(first("2026-03-15")).toBe(first("2026-03-15"));
+  expect(first("2099-03-15")).not.toBe(first("2099-03-15"));
+});
+
 test("a change leaves the done days and all fields that it doesn't name", () => {
   const id = createEvent({ ...monday, areaId: "work", recurrence: "weekly" });
   setEventDone(id, "2026-03-16", true);

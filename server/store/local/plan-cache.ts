@@ -31,6 +31,7 @@ type Kept<Row> = { rows: readonly Row[]; folders?: unknown };
 type EventIds = { bySession: Map<string, number[]>; last: number };
 
 const MOST_RANGES = 30;
+const MOST_OCCURRENCES = 3000;
 
 const SHORT_TABLES = ["areas", "projects", "edges"] as const;
 
@@ -64,9 +65,11 @@ export function keptOccurrences(range: string, read: () => EventOccurrence[]): r
   plan.occurrences ??= new Map();
   const known = plan.occurrences.get(range);
   if (known) return known;
+  const found = read().map(frozen);
+  // A week years ahead is planned from today on: those years would soon fill the memory.
+  if (found.length > MOST_OCCURRENCES) return found;
   // Each day has its own ranges, and so has each week that someone leafs through.
   if (plan.occurrences.size === MOST_RANGES) plan.occurrences.clear();
-  const found = read().map(frozen);
   plan.occurrences.set(range, found);
   return found;
 }
