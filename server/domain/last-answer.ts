@@ -1,4 +1,4 @@
-type Given = string | number | null | readonly unknown[];
+type Given = string | number | readonly unknown[];
 
 /**
  * Gives the last answer again while all that it was worked out from is the same. Records are replaced when they

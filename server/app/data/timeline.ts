@@ -64,7 +64,7 @@ export function timelineTasks(
   from: string,
   now: string,
 ): TimelineTasks {
-  const runs = runsById(newestFirst.toReversed());
+  const runs = runsById(newestFirst.toReversed().map(runOf));
   const origin = dayNumber(from);
   const shown: Task[] = [];
   const hidden: Task[] = [];
@@ -86,12 +86,12 @@ export function timelineTasks(
   }
   return {
     tasks: shown,
-    sessions: shown.flatMap(({ id }) => runs[id] ?? []).map(runOf),
+    sessions: shown.flatMap(({ id }) => runs[id] ?? []),
     others: { sums: [...sums], ends },
   };
 }
 
-const runOf = ({ id, taskId, agent, status, startedAt, finishedAt, endedAt }: Run): Run => ({
+const runOf = ({ id, taskId, agent, status, startedAt, finishedAt, endedAt }: Session): Run => ({
   id,
   taskId,
   agent,
