@@ -1,5 +1,5 @@
 import { isOpenTask } from "./counts.ts";
-import { addDaysStr, dateOnly, hhmm, minutesOf, timeOf, toDateStr, workDayOf } from "./dates.ts";
+import { addDaysStr, dateOnly, dayDiff, hhmm, minutesOf, timeOf, toDateStr, workDayOf } from "./dates.ts";
 import { tasksById, urgencyOf } from "./tasks.ts";
 import type { EventOccurrence, Session, Settings, Task } from "./types.ts";
 
@@ -42,6 +42,14 @@ const SHORTEST_TASK = 15;
 const LONGEST_PIECE = 120;
 const CHECK_MINUTES = 45;
 const DAY_END = 24 * 60;
+
+const TEN_YEARS = 3653;
+
+/** How many days are planned so that the day `last` is; none up to a mistyped year 9999, which would take minutes. */
+export function daysToReach(last: string, today: string): number {
+  const days = dayDiff(today, last) + 1;
+  return days > TEN_YEARS ? 0 : days;
+}
 
 type Interval = { from: number; to: number };
 type Slot = Interval & { day: string };

@@ -1,6 +1,5 @@
 import { expect, test } from "vitest";
-import { projectOf, SETTINGS, sessionOf, taskOf } from "./records.testing.ts";
-import type { Project } from "./types.ts";
+import { SETTINGS, sessionOf, taskOf } from "./records.testing.ts";
 import { type WeekRequest, weekPlan } from "./week.ts";
 
 const planOf = (request: Partial<WeekRequest>) =>
@@ -45,5 +44,7 @@ test("the running week counts from now, and names what concerns it and found no 
   expect(planOf({ now: new Date("2026-03-16T00:00") })).toBeNull();
 });
 
-const _site = (change: Partial<Project>) =>
-  projectOf("site", { startDate: "2026-03-01", targetDate: "2026-03-31", ...change });
+test("a week in a mistyped year has its free time, and no plan up to it", () => {
+  const plan = planOf({ start: "9999-01-04", end: "9999-01-10", tasks: [taskOf(1, { priority: 1 })] });
+  expect(plan).toMatchObject({ blocks: [], unplaced: [], capacityMinutes: 5 * 420 });
+});

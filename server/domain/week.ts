@@ -1,5 +1,6 @@
-import { dateOnly, dayDiff, parseLocal, toDateStr, toDateTimeStr } from "./dates.ts";
+import { dateOnly, parseLocal, toDateStr, toDateTimeStr } from "./dates.ts";
 import {
+  daysToReach,
   freeMinutes,
   type Plan,
   type PlanRequest,
@@ -26,7 +27,10 @@ export type WeekRequest = Omit<PlanRequest, "days"> & {
 export function weekPlan({ start, end, ...request }: WeekRequest): WeekPlan | null {
   const today = toDateStr(request.now);
   if (end < today) return null;
-  const plan = planTimeBlocks({ ...request, days: dayDiff(today, end) + 1 });
+  const days = daysToReach(end, today);
+  const plan = planTimeBlocks(
+    days > 0 ? { ...request, days } : { ...request, tasks: [], sessions: [], days: 0 },
+  );
 
   const blocks = plan.blocks.filter((block) => dateOnly(block.start) >= start);
   return {

@@ -1,7 +1,7 @@
 import { addDaysStr, toDateStr, toDateTimeStr } from "../domain/dates.ts";
 import { lastAnswer } from "../domain/last-answer.ts";
 import { firstReadyTask } from "../domain/next-task.ts";
-import { planTimeBlocks } from "../domain/planner.ts";
+import { daysToReach, planTimeBlocks } from "../domain/planner.ts";
 import { type LatestSessions, statesByTask, type TaskState } from "../domain/task-states.ts";
 import { type DayLoads, daysToPlan, loadsByDay } from "../domain/timeline.ts";
 import type { Translator } from "../domain/translate.ts";
@@ -13,7 +13,8 @@ import { store } from "../store/facade.ts";
 
 export async function planWeek(request: Omit<WeekRequest, "events">): Promise<WeekPlan | null> {
   const today = toDateStr(request.now);
-  const events = request.end < today ? [] : await store.occurrences(today, request.end);
+  const first = daysToReach(request.end, today) > 0 ? today : request.start;
+  const events = request.end < today ? [] : await store.occurrences(first, request.end);
   return weekPlan({ ...request, events });
 }
 

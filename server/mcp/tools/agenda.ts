@@ -2,6 +2,7 @@ import { z } from "zod";
 import { isOpenTask } from "../../domain/counts.ts";
 import { addDaysStr, dateOnly, dayDiff, parseLocal, toDateStr, workDayOf } from "../../domain/dates.ts";
 import {
+  daysToReach,
   freeMinutes,
   type Plan,
   planTimeBlocks,
@@ -34,7 +35,6 @@ import {
 } from "../texts.ts";
 
 const LONGEST_AGENDA = 14;
-const TEN_YEARS = 3653;
 
 export const getAgenda = defineTool({
   name: "get_agenda",
@@ -55,8 +55,7 @@ export const getAgenda = defineTool({
     const span = dayDiff(from, to) + 1;
     if (span > LONGEST_AGENDA) refuse(`Ask for at most ${LONGEST_AGENDA} days at a time.`);
 
-    // The plan runs from today on: up to a mistyped year 9999 it would take minutes.
-    const ahead = dayDiff(today, to) > TEN_YEARS ? 0 : dayDiff(today, to) + 1;
+    const ahead = daysToReach(to, today);
     const [names, tasks, settings, events, sessions] = await Promise.all([
       placeNames(),
       store.listTasks(),
