@@ -152,9 +152,10 @@ function freeSlots({ tasks, events, settings, now, days }: Omit<PlanRequest, "se
   const past = { from: 0, to: Math.ceil((now.getHours() * 60 + now.getMinutes()) / 15) * 15 };
 
   const slots: Slot[] = [];
+  const weekday = workDayOf(today) - 1;
   for (let i = 0; i < days; i++) {
+    if (!settings.workDays.includes(((weekday + i) % 7) + 1)) continue;
     const day = addDaysStr(today, i);
-    if (!settings.workDays.includes(workDayOf(day))) continue;
     const blocked = [lunch, ...(taken.get(day) ?? [])];
     if (i === 0) blocked.push(past);
     for (const free of blocked.reduce(without, [work])) {
@@ -164,16 +165,19 @@ function freeSlots({ tasks, events, settings, now, days }: Omit<PlanRequest, "se
   return slots;
 }
 
-function without(free: Interval[], blocked: Interval): Interval[] {
+function without(free: Interval[], { from, to }: Interval): Interval[] {
   // A break whose ends are the wrong way round, or one of no length, is none.
-  if (blocked.from >= blocked.to) return free;
-  return free.flatMap((interval) => {
-    if (blocked.to <= interval.from || blocked.from >= interval.to) return interval;
-    return [
-      { from: interval.from, to: blocked.from },
-      { from: blocked.to, to: interval.to },
-    ].filter(({ from, to }) => from < to);
-  });
+  if (from >= to) return free;
+  const left: Interval[] = [];
+  for (const interval of free) {
+    if (to <= interval.from || from >= interval.to) {
+      left.push(interval);
+    } else {
+      if (interval.from < from) left.push({ from: interval.from, to: from });
+      if (to < interval.to) left.push({ from: to, to: interval.to });
+    }
+  }
+  return left;
 }
 
 /** What activities and open tasks with a time of their own occupy, with a margin around each. */
