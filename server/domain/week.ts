@@ -22,7 +22,7 @@ export type WeekRequest = Omit<PlanRequest, "days"> & {
 /**
  * What one pass of the planner, from now to the week's end, puts into the week: a later week holds what the
  * days before it have no room for. Null once the week is over. The activities are those from today to the
- * week's end.
+ * week's end. Of a week that is too far ahead for a plan only the free time is worked out.
  */
 export function weekPlan({ start, end, ...request }: WeekRequest): WeekPlan | null {
   const today = toDateStr(request.now);
