@@ -44,7 +44,9 @@ test("the running week counts from now, and names what concerns it and found no 
   expect(planOf({ now: new Date("2026-03-16T00:00") })).toBeNull();
 });
 
-test("a week in a mistyped year has its free time, and no plan up to it", () => {
-  const plan = planOf({ start: "9999-01-04", end: "9999-01-10", tasks: [taskOf(1, { priority: 1 })] });
-  expect(plan).toMatchObject({ blocks: [], unplaced: [], capacityMinutes: 5 * 420 });
+test("a week in a mistyped year holds what is planned for it, without a plan up to it", () => {
+  const tasks = [taskOf(1, { priority: 1 }), taskOf(2, { plannedDate: "9999-01-05", estimateMin: 6000 })];
+  const plan = planOf({ start: "9999-01-04", end: "9999-01-10", tasks });
+  expect(plan).toMatchObject({ plannedMinutes: 8 * 120, capacityMinutes: 5 * 420 });
+  expect(plan?.unplaced).toMatchObject([{ taskId: 2, minutes: 6000 - 8 * 120 }]);
 });

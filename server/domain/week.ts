@@ -22,14 +22,18 @@ export type WeekRequest = Omit<PlanRequest, "days"> & {
 /**
  * What one pass of the planner, from now to the week's end, puts into the week: a later week holds what the
  * days before it have no room for. Null once the week is over. The activities are those from today to the
- * week's end. Of a week that is too far ahead for a plan only the free time is worked out.
+ * week's end. Before a week that is too far ahead for such a pass there is room for all else: it holds what is
+ * planned for it.
  */
 export function weekPlan({ start, end, ...request }: WeekRequest): WeekPlan | null {
   const today = toDateStr(request.now);
   if (end < today) return null;
   const days = daysToReach(end, today);
+  const ofWeek = () => request.tasks.filter(({ plannedDate }) => (plannedDate ?? "") >= start);
   const plan = planTimeBlocks(
-    days > 0 ? { ...request, days } : { ...request, tasks: [], sessions: [], days: 0 },
+    days > 0
+      ? { ...request, days }
+      : { ...request, tasks: ofWeek(), sessions: [], now: parseLocal(start), days: 7 },
   );
 
   const blocks = plan.blocks.filter((block) => dateOnly(block.start) >= start);
