@@ -50,17 +50,20 @@ test("the display chosen in one window shows in the others", async () => {
 test("many closed tasks come only when they are looked at", async () => {
   const areaId = "learning";
   await add({ title: "Open", areaId });
-  for (let n = 1; n <= 101; n++) await add({ title: `Lesson ${n}`, areaId, status: "done" });
+  for (let n = 1; n <= 102; n++) await add({ title: `Lesson ${n}`, areaId, status: "done" });
   const page = await app.open("/area/learning?task=LRN-50");
   const sent = await (await app.request("/area/learning")).text();
   expect(sent).not.toContain("Lesson 49");
   await page.getByRole("complementary", { name: "Task details" }).waitFor();
   expect(await page.getByLabel("Title").inputValue()).toBe("Lesson 49");
   await press(page, "Escape");
-  await page.getByRole("button", { name: "Done 101" }).click();
+  await page.getByRole("button", { name: "Done 102" }).click();
+  await row(page, "Lesson 1").first().waitFor();
+  // What was read before holds for a moment, here for good.
+  await page.route("**/api/tasks/closed*", (route) => route.abort());
   await row(page, "Lesson 1").first().locator(".tick").click();
   await page.getByRole("button", { name: "Todo 2" }).waitFor();
-  await page.getByRole("button", { name: "Done 100" }).waitFor();
+  await page.getByRole("button", { name: "Done 101" }).waitFor();
 });
 
 describe("in a long list", () => {

@@ -29,11 +29,14 @@ export function useClosedTasks(
     return () => reading.abort();
   }, [from, wanted, isHeld, version]);
   if (!isHeld || !closed || !wanted) return [groups, ctx];
+  // One that was opened again since they were read stands only among the open ones.
+  const brought = new Set(groups.flatMap(({ tasks }) => tasks.map((task) => task.id)));
+  const closedOf = (id: string) => closed.groups.find((group) => group.id === id)?.tasks ?? [];
   return [
     groups.map((group) =>
       group.held === undefined
         ? group
-        : { ...group, held: undefined, tasks: closed.groups.find(({ id }) => id === group.id)?.tasks ?? [] },
+        : { ...group, held: undefined, tasks: closedOf(group.id).filter(({ id }) => !brought.has(id)) },
     ),
     {
       ...ctx,
