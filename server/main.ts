@@ -1,6 +1,6 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
-import { giveBackMemory } from "./memory.ts";
+import { giveBackMemory } from "./process/memory.ts";
 import { alreadyRuns, PORT_BY_HAND, startedByHand } from "./unlock.ts";
 
 /**

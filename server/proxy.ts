@@ -1,8 +1,8 @@
 import { type NextRequest, NextResponse } from "next/server";
+import { readWebSession } from "./account/connection.ts";
 import { guardDesktop } from "./app/guard/desktop.ts";
 import { guardWeb } from "./app/guard/web.ts";
-import { readWebSession } from "./cloud/connection.ts";
-import { MODE } from "./device/mode.ts";
+import { MODE } from "./process/mode.ts";
 
 /** The framework cuts off what is longer, and then nothing could read it. */
 const MOST_BYTES = 10 * 2 ** 20;

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { proofFor, startedByApp, uiKey } from "./app/guard/window-key.ts";
-import { MODE } from "./device/mode.ts";
+import { MODE } from "./process/mode.ts";
 
 /** The desktop app names its server's port, and the hosted service its own. */
 export const PORT_BY_HAND = "4320";

@@ -14,7 +14,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, onTestFinished, test } from "vitest";
 import { pathWith } from "../platform/path.ts";
-import { Connection } from "../server/store/sqlite.ts";
+import { Connection } from "../server/store/local/sqlite.ts";
 import { APP } from "../tools/app.ts";
 import { putTogether } from "../tools/package.ts";
 import {

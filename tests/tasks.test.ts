@@ -3,7 +3,7 @@ import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import type { Task } from "../server/domain/types.ts";
 import type { TaskInput } from "../server/store/contract.ts";
-import { Connection } from "../server/store/sqlite.ts";
+import { Connection } from "../server/store/local/sqlite.ts";
 import { type App, startApp } from "./app.ts";
 
 let app: App;

@@ -1,5 +1,5 @@
 import { addDaysStr, toDateStr } from "../server/domain/dates.ts";
-import { db, tx } from "../server/store/db.ts";
+import { db, tx } from "../server/store/local/db.ts";
 
 const TASKS = 10_000;
 const PROJECTS = 60;

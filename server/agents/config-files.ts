@@ -1,7 +1,7 @@
 import { chmodSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from "node:fs";
-import { processWide } from "../device/process-wide.ts";
 import { replaceFile } from "../device/protected-files.ts";
 import { recordOf } from "../domain/json.ts";
+import { processWide } from "../process/process-wide.ts";
 import { claudeConfigFile, textIn } from "./places.ts";
 
 // The agents' own configuration files, which they write at any time.

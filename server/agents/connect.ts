@@ -1,10 +1,10 @@
 import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
-import { mcpUrl } from "../device/address.ts";
 import { deviceConfig } from "../device/config.ts";
 import { holdsAny } from "../device/folders.ts";
 import { MCP_NAME, OLD_MCP_NAME } from "../domain/agents.ts";
 import type { ActionResult, Agent } from "../domain/types.ts";
+import { mcpUrl } from "../process/address.ts";
 import { editConfig } from "./config-files.ts";
 import { codexConfigFile } from "./places.ts";
 import { execLine } from "./process.ts";

@@ -4,7 +4,7 @@ import { accessSync, constants, statSync } from "node:fs";
 import { delimiter, isAbsolute, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { holdsAny } from "../device/folders.ts";
-import { processWide } from "../device/process-wide.ts";
+import { processWide } from "../process/process-wide.ts";
 
 /** Claude Code sets these for the programs it starts: one that has them believes it runs inside that session. */
 export const HOST_SESSION_VARS: readonly string[] = [

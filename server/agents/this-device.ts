@@ -1,8 +1,8 @@
-import { usesCloud } from "../cloud/connection.ts";
+import { usesCloud } from "../account/connection.ts";
 import { deviceConfig, updateDevice } from "../device/config.ts";
-import { appVersion } from "../device/version.ts";
 import { deviceWithNeeds } from "../domain/needs.ts";
 import type { Agent, Device, Project, Task } from "../domain/types.ts";
+import { appVersion } from "../process/version.ts";
 import { store } from "../store/facade.ts";
 import { folderExtras, serverChoices } from "./extras.ts";
 import { localTools, publishTools, toolsCheckedAt } from "./tools.ts";

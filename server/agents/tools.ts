@@ -1,12 +1,12 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { isAbsolute, join } from "node:path";
-import { usesCloud } from "../cloud/connection.ts";
+import { usesCloud } from "../account/connection.ts";
 import { agentCommandFor, deviceConfig } from "../device/config.ts";
-import { processWide } from "../device/process-wide.ts";
 import { loginOf, NO_AGENT_TOOLS } from "../domain/agents.ts";
 import { readJson, recordOf } from "../domain/json.ts";
 import type { Agent, AgentCatalog, AgentLogin, AgentTools } from "../domain/types.ts";
+import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
 import { readAgentCatalog } from "./catalogue.ts";
 import { agentExtras } from "./extras.ts";

@@ -1,9 +1,9 @@
 import { redirect } from "next/navigation";
-import { planInWindow } from "../cloud/account-data.ts";
-import { authState } from "../cloud/connection.ts";
-import { nextStep } from "../cloud/routing.ts";
+import { authState } from "../account/connection.ts";
+import { nextStep } from "../account/routing.ts";
 import { deviceConfig } from "../device/config.ts";
-import { MODE } from "../device/mode.ts";
+import { MODE } from "../process/mode.ts";
+import { planInWindow } from "../store/whole-plan/plan-in-use.ts";
 import { errorText } from "./actions/guard.ts";
 import { stateVersion } from "./data/app-state.ts";
 

@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, readFileSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
+import { processWide } from "../process/process-wide.ts";
 import {
   agentCommandFor,
   areaFolder,
@@ -25,7 +26,6 @@ import {
   taskFolder,
   updateDevice,
 } from "./config.ts";
-import { processWide } from "./process-wide.ts";
 
 let folder = "";
 const file = () => join(folder, "device.json");

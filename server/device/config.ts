@@ -3,9 +3,9 @@ import { hostname } from "node:os";
 import { join } from "node:path";
 import { SERVER_NAME } from "../domain/agents.ts";
 import type { Agent, RemoteStart } from "../domain/types.ts";
+import { processWide } from "../process/process-wide.ts";
 import { dataDir } from "./data-dir.ts";
 import { folderProblem, holdsAny } from "./folders.ts";
-import { processWide } from "./process-wide.ts";
 import { readSecureJson, writeSecureJson } from "./protected-files.ts";
 
 /** Which store a task belongs to: both number their tasks from 1. */

@@ -3,7 +3,7 @@ import { z } from "zod";
 import { DISPLAY_ID } from "../domain/note-workspace.ts";
 import { printable } from "../domain/text.ts";
 import type { DisplayInfo } from "../domain/types.ts";
-import { processWide } from "./process-wide.ts";
+import { processWide } from "../process/process-wide.ts";
 
 export const displayIdSchema = z.string().regex(DISPLAY_ID);
 

@@ -1,8 +1,8 @@
+import { authState, usesCloud } from "../account/connection.ts";
 import { thisDevice } from "../agents/this-device.ts";
-import { authState, usesCloud } from "../cloud/connection.ts";
-import { MODE } from "../device/mode.ts";
 import { localNoteDisplays, noteDisplaysFresh } from "../device/note-displays.ts";
 import type { Device, DisplayInfo } from "../domain/types.ts";
+import { MODE } from "../process/mode.ts";
 import { store } from "../store/facade.ts";
 import { refuse } from "./refusal.ts";
 import { joined } from "./texts.ts";

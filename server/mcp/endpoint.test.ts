@@ -1,9 +1,9 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { issueSessionToken } from "../device/tokens.ts";
 import { SESSION_TOOLS } from "../domain/session-tools.ts";
-import { localCopies, resetLocal, restoreLocal } from "../store/copies.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
+import { localCopies, resetLocal, restoreLocal } from "../store/local/copies.ts";
 import { connectAgent } from "./agent.testing.ts";
 import { answerAgent } from "./endpoint.ts";
 

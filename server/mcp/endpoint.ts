@@ -1,6 +1,6 @@
 import { readRequestBody } from "@modelcontextprotocol/server";
-import { MODE } from "../device/mode.ts";
 import { readJson, recordOf } from "../domain/json.ts";
+import { MODE } from "../process/mode.ts";
 import { authorizeHook } from "../sessions/authorize.ts";
 import { noteClient } from "../sessions/signals.ts";
 import { type McpCaller, withCaller } from "./caller.ts";

@@ -1,11 +1,11 @@
 import { setTimeout as wait } from "node:timers/promises";
+import { refusedStepUp } from "../account/codes.ts";
+import { cloudOrigin } from "../account/connection.ts";
 import { deviceIdFor, offeredDevice, runsHere } from "../agents/this-device.ts";
-import { refusedStepUp } from "../cloud/codes.ts";
-import { cloudOrigin } from "../cloud/connection.ts";
-import { MODE } from "../device/mode.ts";
 import { AGENT_LABEL } from "../domain/agents.ts";
 import { deviceOnline } from "../domain/computers.ts";
 import type { Agent, Device, LaunchRequest, Surface, Task } from "../domain/types.ts";
+import { MODE } from "../process/mode.ts";
 import { store } from "../store/facade.ts";
 import { pickComputer, userComputers } from "./computers.ts";
 import { refuse } from "./refusal.ts";

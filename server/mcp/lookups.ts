@@ -1,6 +1,6 @@
 import { folderProblem } from "../device/folders.ts";
-import { MODE } from "../device/mode.ts";
 import type { Area, CalendarEvent, Project, Task } from "../domain/types.ts";
+import { MODE } from "../process/mode.ts";
 import { store } from "../store/facade.ts";
 import { refuse } from "./refusal.ts";
 import { listOrNone } from "./texts.ts";

@@ -1,8 +1,8 @@
 import type { CallToolResult, McpServer } from "@modelcontextprotocol/server";
 import { z } from "zod";
-import { computerAccessProblem } from "../cloud/connection.ts";
-import { MODE } from "../device/mode.ts";
+import { computerAccessProblem } from "../account/connection.ts";
 import { DESKTOP_ONLY_TOOLS, SESSION_TOOLS } from "../domain/session-tools.ts";
+import { MODE } from "../process/mode.ts";
 import { noteAgentActivity } from "../sessions/signals.ts";
 import { currentCaller, sessionCaller } from "./caller.ts";
 import { refuse } from "./refusal.ts";

@@ -1,6 +1,6 @@
 import { createMcpHandler, McpServer } from "@modelcontextprotocol/server";
-import { MODE } from "../device/mode.ts";
 import { MCP_NAME } from "../domain/agents.ts";
+import { MODE } from "../process/mode.ts";
 import { addTool } from "./registry.ts";
 import { TOOLS } from "./tools/index.ts";
 

@@ -2,9 +2,9 @@ import { agentExtras, folderExtras, serverChoices, sortReported } from "../agent
 import { noteAccountServers } from "../agents/this-device.ts";
 import { deviceConfig, projectServers } from "../device/config.ts";
 import { removeImageFiles, storeImage } from "../device/images.ts";
-import { MODE } from "../device/mode.ts";
 import { AGENT_LABEL, agentOf, MCP_NAME, OLD_MCP_NAME } from "../domain/agents.ts";
 import type { Agent, Session, StoredImage, Task } from "../domain/types.ts";
+import { MODE } from "../process/mode.ts";
 import { activeSession } from "../sessions/lifecycle.ts";
 import { plannedFolder } from "../sessions/place.ts";
 import { store } from "../store/facade.ts";

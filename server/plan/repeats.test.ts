@@ -1,9 +1,9 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Task } from "../domain/types.ts";
 import type { TaskInput } from "../store/contract.ts";
-import { db } from "../store/db.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
+import { db } from "../store/local/db.ts";
 import { repeatTask, saveTasks } from "./repeats.ts";
 
 beforeEach(() => {

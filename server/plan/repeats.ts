@@ -1,7 +1,7 @@
-import { inTurn } from "../device/in-turn.ts";
 import { addDaysStr, dateOnly, dayDiff, todayStr } from "../domain/dates.ts";
 import { nextRepeatDate } from "../domain/repeat.ts";
 import type { Task } from "../domain/types.ts";
+import { inTurn } from "../process/in-turn.ts";
 import type { TaskInput, TaskPatch, Write } from "../store/contract.ts";
 import { store, together } from "../store/facade.ts";
 

@@ -5,7 +5,7 @@ import { onTestFinished, vi } from "vitest";
 import type { Start } from "../../platform/record.ts";
 import { putStandInsFirst } from "../../platform/stand-ins.testing.ts";
 import { agentFiles } from "../agents/agent-files.testing.ts";
-import { processWide } from "../device/process-wide.ts";
+import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
 

@@ -1,10 +1,10 @@
 import { isDeepStrictEqual } from "node:util";
 import { toolsHere } from "../agents/this-device.ts";
-import { processWide } from "../device/process-wide.ts";
 import { AGENT_LABEL, agentOf, SURFACE_LABEL } from "../domain/agents.ts";
 import { missingFrom } from "../domain/needs.ts";
 import { cut } from "../domain/text.ts";
 import type { Agent, ApprovalItem, Session, Surface, Task } from "../domain/types.ts";
+import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
 import { clearFolderApprovals, pendingFolderApprovals } from "./folder-requests.ts";
 import {

@@ -1,12 +1,12 @@
-import { usesCloud } from "../cloud/connection.ts";
+import { usesCloud } from "../account/connection.ts";
 import { deviceConfig } from "../device/config.ts";
-import { MODE } from "../device/mode.ts";
-import { processWide } from "../device/process-wide.ts";
 import { AGENT_LABEL } from "../domain/agents.ts";
 import { attentionOf } from "../domain/attention.ts";
 import { recordOf } from "../domain/json.ts";
 import { oneLine } from "../domain/text.ts";
 import type { Session, SessionAsk } from "../domain/types.ts";
+import { MODE } from "../process/mode.ts";
+import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
 
 /* Questions and permissions for which an agent waits. */

@@ -1,9 +1,9 @@
-import { activeDevice } from "../cloud/connection.ts";
-import { MODE } from "../device/mode.ts";
+import { activeDevice } from "../account/connection.ts";
 import { harnessAgent } from "../domain/agents.ts";
 import { toStamp } from "../domain/dates.ts";
 import { LIVE_STATUSES, outsideConversation } from "../domain/sessions.ts";
 import type { Harness, OtherSession, Task } from "../domain/types.ts";
+import { MODE } from "../process/mode.ts";
 import { store, together } from "../store/facade.ts";
 import { inLaunchQueue, type LaunchResult, refuse, succeeded } from "./launch.ts";
 import { attachedConversations, otherSessionHere } from "./outside.ts";

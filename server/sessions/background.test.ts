@@ -1,5 +1,5 @@
 import { afterEach, expect, test, vi } from "vitest";
-import type { AuthState } from "../cloud/connection.ts";
+import type { AuthState } from "../account/connection.ts";
 import { runEvery } from "./background.ts";
 
 const signedIn = vi.hoisted(() => ({
@@ -7,7 +7,7 @@ const signedIn = vi.hoisted(() => ({
   problem: null as string | null,
 }));
 
-vi.mock("../cloud/connection.ts", async (original) => ({
+vi.mock("../account/connection.ts", async (original) => ({
   ...(await original<object>()),
   authState: async () => signedIn.state,
   computerAccessProblem: async () => signedIn.problem,

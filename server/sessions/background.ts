@@ -1,10 +1,10 @@
-import { refreshFolders } from "../agents/folder-scan.ts";
-import { linkProjects } from "../agents/links.ts";
+import { authState, canUsePlanner, computerAccessProblem } from "../account/connection.ts";
 import { checkThisDevice, refreshAgentModels } from "../agents/tools.ts";
-import { authState, canUsePlanner, computerAccessProblem } from "../cloud/connection.ts";
-import { mcpUrl } from "../device/address.ts";
-import { MODE } from "../device/mode.ts";
-import { processWide } from "../device/process-wide.ts";
+import { refreshFolders } from "../folders/folder-scan.ts";
+import { linkProjects } from "../folders/links.ts";
+import { mcpUrl } from "../process/address.ts";
+import { MODE } from "../process/mode.ts";
+import { processWide } from "../process/process-wide.ts";
 import { checkSessions } from "./health.ts";
 
 const SECOND = 1000;

@@ -1,7 +1,7 @@
-import { linkFolder, linkWorkspace } from "../agents/links.ts";
 import { folderProblem } from "../device/folders.ts";
-import { processWide } from "../device/process-wide.ts";
 import type { ActionResult, FolderRequest } from "../domain/types.ts";
+import { linkFolder, linkWorkspace } from "../folders/links.ts";
+import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
 import { type FromElsewhere, type Held, heldFor, isOver, pendingIn, type Requester, take } from "./held.ts";
 

@@ -1,11 +1,11 @@
 import { issueEvent } from "../agents/issues.ts";
 import { runsHere } from "../agents/this-device.ts";
-import { MODE } from "../device/mode.ts";
 import { AGENT_LABEL, desktopStartText } from "../domain/agents.ts";
 import { attentionOf, checkedIn, isNeutralEvent, QUIET_MS } from "../domain/attention.ts";
 import { parseLocal } from "../domain/dates.ts";
 import { isLiveSession, LIVE_STATUSES } from "../domain/sessions.ts";
 import type { Session, SessionEvent } from "../domain/types.ts";
+import { MODE } from "../process/mode.ts";
 import { store } from "../store/facade.ts";
 import { withdrawLostHolds } from "./asks.ts";
 import { type Found, findCodexTurns, type Observation } from "./codex-turns.ts";

@@ -1,18 +1,18 @@
 import { randomUUID } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
+import { activeDevice, computerAccessProblem } from "../account/connection.ts";
 import { noteStart } from "../agents/diff.ts";
 import { deviceIdFor, runsHere } from "../agents/this-device.ts";
 import { cliProblem, localTools, refreshAgentModels, toolsCheckedAt } from "../agents/tools.ts";
-import { activeDevice, computerAccessProblem } from "../cloud/connection.ts";
 import { repoRoot } from "../device/folders.ts";
-import { MODE } from "../device/mode.ts";
-import { processWide } from "../device/process-wide.ts";
 import { sessionFolder } from "../device/session-files.ts";
 import { AGENT_LABEL, APP_LABEL, agentOf, CLOUD_LABEL, canRun, codexEnvProblem } from "../domain/agents.ts";
 import { modelSelectionProblem } from "../domain/models.ts";
 import { LIVE_STATUSES } from "../domain/sessions.ts";
 import { cut, safeText } from "../domain/text.ts";
 import type { Agent, Project, Session, Surface, Task } from "../domain/types.ts";
+import { MODE } from "../process/mode.ts";
+import { processWide } from "../process/process-wide.ts";
 import { store, together } from "../store/facade.ts";
 import {
   asksForTrust,

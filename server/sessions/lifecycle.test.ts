@@ -3,9 +3,9 @@ import { issueSessionToken, principalFor } from "../device/tokens.ts";
 import { sessionOf, taskOf } from "../domain/records.testing.ts";
 import type { SessionReport } from "../domain/types.ts";
 import type { SessionInput } from "../store/contract.ts";
-import { db } from "../store/db.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
+import { db } from "../store/local/db.ts";
 import { agentsComputer } from "./agents-computer.testing.ts";
 import {
   activeSession,

@@ -1,5 +1,4 @@
 import { takeDiff } from "../agents/diff.ts";
-import { MODE } from "../device/mode.ts";
 import { forgetSessionFiles } from "../device/session-files.ts";
 import { revokeSessionTokens } from "../device/tokens.ts";
 import { nowStamp } from "../domain/dates.ts";
@@ -7,6 +6,7 @@ import { ANSWERS_HEADING, isAnswers, isLiveSession, LIVE_STATUSES } from "../dom
 import { cut } from "../domain/text.ts";
 import type { Session, SessionReport, StoredImage, Task } from "../domain/types.ts";
 import { repeatTask } from "../plan/repeats.ts";
+import { MODE } from "../process/mode.ts";
 import type { ReportInput, Write } from "../store/contract.ts";
 import { store, together } from "../store/facade.ts";
 import { inLaunchQueue, type LaunchResult, refuse, refuseIf, succeeded } from "./launch.ts";

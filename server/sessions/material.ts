@@ -12,7 +12,6 @@ import {
 import { claudeMcpEntry, codexMcpTable } from "../agents/mcp-links.ts";
 import { agentEnv } from "../agents/process.ts";
 import { cliCommand, ensureCliKnown, localTools } from "../agents/tools.ts";
-import { localOrigin, mcpUrl } from "../device/address.ts";
 import { deviceConfig, projectServers } from "../device/config.ts";
 import { holdsAny } from "../device/folders.ts";
 import { isUuid, randomId } from "../device/random-id.ts";
@@ -21,6 +20,7 @@ import { modelFlags } from "../domain/models.ts";
 import { SESSION_TOOLS } from "../domain/session-tools.ts";
 import { cut, safeText } from "../domain/text.ts";
 import type { Agent, Session, Task } from "../domain/types.ts";
+import { localOrigin, mcpUrl } from "../process/address.ts";
 import { codexHookSettings, writeCodexHook } from "./codex-hook.ts";
 
 // What an agent is started with so that it works for the planner without any setting up: its first message, the

@@ -1,11 +1,11 @@
 import { basename } from "node:path";
 import { type Conversation, recentConversations } from "../agents/recent-conversations.ts";
 import { inside, keyOf, withinReach } from "../device/folders.ts";
-import { processWide } from "../device/process-wide.ts";
 import { repoIdentity } from "../device/repository.ts";
 import { OTHER_SESSIONS_MAX } from "../domain/sessions.ts";
 import { oneLine } from "../domain/text.ts";
 import type { Harness, OtherSession, Project } from "../domain/types.ts";
+import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
 
 // Sessions that the user started without the planner, which shows them beside its own.

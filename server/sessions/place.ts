@@ -6,10 +6,10 @@ import { trustCheck, trustForClaude, trustForCodex } from "../agents/trust.ts";
 import { areaFolder, deviceConfig, projectFolder } from "../device/config.ts";
 import { dataDir } from "../device/data-dir.ts";
 import { folderProblem } from "../device/folders.ts";
-import { MODE } from "../device/mode.ts";
 import { APP_LABEL, CLOUD_LABEL, surfaceOf, TRUST_FIRST } from "../domain/agents.ts";
 import { safeText } from "../domain/text.ts";
 import type { Agent, Session, Surface, Task } from "../domain/types.ts";
+import { MODE } from "../process/mode.ts";
 
 // Where a task's sessions work and run, as every screen and request can tell before one starts.
 

@@ -1,13 +1,13 @@
 import { issueEvent, sessionIssue } from "../agents/issues.ts";
 import { deviceConfig, updateDevice } from "../device/config.ts";
-import { inTurn } from "../device/in-turn.ts";
-import { processWide } from "../device/process-wide.ts";
 import { AGENT_LABEL } from "../domain/agents.ts";
 import { attentionOf, checkedIn } from "../domain/attention.ts";
 import { nowStamp } from "../domain/dates.ts";
 import { isLiveSession } from "../domain/sessions.ts";
 import { oneLine } from "../domain/text.ts";
 import type { Session, SessionAsk, SessionEvent } from "../domain/types.ts";
+import { inTurn } from "../process/in-turn.ts";
+import { processWide } from "../process/process-wide.ts";
 import { knownAttention } from "../store/attention.ts";
 import { store, together } from "../store/facade.ts";
 import { describeToolUse, holdsPermission, noteTurn, toolName, withdrawAsk } from "./asks.ts";

@@ -1,7 +1,7 @@
-import { inTurn } from "../device/in-turn.ts";
 import { matches, recordOf, recordsOf } from "../domain/json.ts";
 import type { Session, TokenCounts } from "../domain/types.ts";
 import { addTokens, NO_TOKENS, tokenTotal } from "../domain/usage.ts";
+import { inTurn } from "../process/in-turn.ts";
 import { store } from "../store/facade.ts";
 
 // Agents export what they use as OpenTelemetry metrics, every half a minute what came in addition.

@@ -6,9 +6,9 @@ import { cliBinary } from "../agents/tools.ts";
 import { deviceConfig } from "../device/config.ts";
 import { dataDir } from "../device/data-dir.ts";
 import { holdsAny } from "../device/folders.ts";
-import { MODE } from "../device/mode.ts";
 import { AGENT_LABEL, MCP_NAME } from "../domain/agents.ts";
 import type { Agent } from "../domain/types.ts";
+import { MODE } from "../process/mode.ts";
 
 type Terminal = {
   /** Where its start script is written. */

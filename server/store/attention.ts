@@ -1,5 +1,5 @@
-import { processWide } from "../device/process-wide.ts";
 import { isAttention, isNeutralEvent } from "../domain/attention.ts";
+import { processWide } from "../process/process-wide.ts";
 
 /** For each session that had an event since this server started: the kind for which it needs the user, or null. */
 const attention = processWide("attention", () => new Map<string, string | null>());

@@ -5,7 +5,7 @@ import { knownAttention } from "./attention.ts";
 import { store, storeOver } from "./facade.ts";
 import { freshStart } from "./fresh-start.testing.ts";
 import { localStore } from "./local/index.ts";
-import { Connection } from "./sqlite.ts";
+import { Connection } from "./local/sqlite.ts";
 
 test("each call goes to the store that is chosen then, with its answer or its failure", async () => {
   freshStart();

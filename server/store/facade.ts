@@ -1,7 +1,7 @@
-import { usesCloud } from "../cloud/connection.ts";
+import { usesCloud } from "../account/connection.ts";
 import { noteSessionEvent } from "./attention.ts";
 import type { StoreFacade, Write } from "./contract.ts";
-import { patiently, tx } from "./db.ts";
+import { patiently, tx } from "./local/db.ts";
 import { localStore } from "./local/index.ts";
 
 /** Either store: the local one answers at once, the cloud one later. */

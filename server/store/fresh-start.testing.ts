@@ -1,8 +1,8 @@
 import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { processWide } from "../device/process-wide.ts";
-import type { Connection } from "./sqlite.ts";
+import { processWide } from "../process/process-wide.ts";
+import type { Connection } from "./local/sqlite.ts";
 
 /** For tests: from here on the store works as in a server that has just started on this data folder. */
 export function freshStart({

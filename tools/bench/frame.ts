@@ -1,6 +1,6 @@
 import { plannerActions } from "../../server/app/actions/index.ts";
 import { shellData } from "../../server/app/data/shell.ts";
-import { db } from "../../server/store/db.ts";
+import { db } from "../../server/store/local/db.ts";
 import type { Measurements } from "../bench.ts";
 
 const measurements: Measurements = async (app) => {

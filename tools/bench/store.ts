@@ -1,6 +1,6 @@
-import { db, localDbPath } from "../../server/store/db.ts";
 import { store } from "../../server/store/facade.ts";
-import { Connection } from "../../server/store/sqlite.ts";
+import { db, localDbPath } from "../../server/store/local/db.ts";
+import { Connection } from "../../server/store/local/sqlite.ts";
 import type { Measurements } from "../bench.ts";
 
 const rows = (sql: string) => () => db().all(sql);

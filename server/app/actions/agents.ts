@@ -1,12 +1,12 @@
 import { connectAgent } from "../../agents/connect.ts";
 import { thisDevice } from "../../agents/this-device.ts";
 import { checkThisDevice, refreshAgentModels } from "../../agents/tools.ts";
-import { mcpUrl } from "../../device/address.ts";
 import { deviceConfig } from "../../device/config.ts";
-import { MODE } from "../../device/mode.ts";
 import { rotateOwnerToken } from "../../device/tokens.ts";
 import { deviceOnline } from "../../domain/computers.ts";
 import type { ActionResult, Agent, AgentCatalog } from "../../domain/types.ts";
+import { mcpUrl } from "../../process/address.ts";
+import { MODE } from "../../process/mode.ts";
 import { store } from "../../store/facade.ts";
 import { refreshAndAnswer, refuse } from "./guard.ts";
 

@@ -1,6 +1,6 @@
-import { computerAccessProblem } from "../../cloud/connection.ts";
-import { MODE } from "../../device/mode.ts";
+import { computerAccessProblem } from "../../account/connection.ts";
 import type { ActionResult } from "../../domain/types.ts";
+import { MODE } from "../../process/mode.ts";
 import { approve, deny } from "../../sessions/approvals.ts";
 import { approveFolder, isFolderApproval, refuseFolder } from "../../sessions/folder-requests.ts";
 import { refreshAndAnswer, refuse } from "./guard.ts";

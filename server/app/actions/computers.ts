@@ -1,10 +1,10 @@
+import { computerAccessProblem, usesCloud } from "../../account/connection.ts";
 import { checkThisDevice } from "../../agents/tools.ts";
-import { computerAccessProblem, usesCloud } from "../../cloud/connection.ts";
-import { mcpUrl } from "../../device/address.ts";
 import { commandProblem, type DeviceConfig, deviceConfig, updateDevice } from "../../device/config.ts";
-import { MODE } from "../../device/mode.ts";
 import { cleanDeviceName, isTerminal } from "../../domain/computers.ts";
 import type { ActionResult, RemoteStart } from "../../domain/types.ts";
+import { mcpUrl } from "../../process/address.ts";
+import { MODE } from "../../process/mode.ts";
 import { store } from "../../store/facade.ts";
 import { errorText, refreshAndAnswer, refuse } from "./guard.ts";
 

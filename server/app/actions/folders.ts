@@ -1,13 +1,13 @@
-import { findWork } from "../../agents/discovery.ts";
-import { type AreaRequest, importAreas, importProjects, type ProjectRequest } from "../../agents/import.ts";
-import { linkFolder, linkWorkspace } from "../../agents/links.ts";
-import { markAll } from "../../agents/markers.ts";
 import { setProjectServers, updateDevice } from "../../device/config.ts";
 import { folderProblem, keyOf } from "../../device/folders.ts";
-import { MODE } from "../../device/mode.ts";
 import type { FoundWork } from "../../domain/found-work.ts";
 import type { Translator } from "../../domain/translate.ts";
 import type { ActionResult } from "../../domain/types.ts";
+import { findWork } from "../../folders/discovery.ts";
+import { type AreaRequest, importAreas, importProjects, type ProjectRequest } from "../../folders/import.ts";
+import { linkFolder, linkWorkspace } from "../../folders/links.ts";
+import { markAll } from "../../folders/markers.ts";
+import { MODE } from "../../process/mode.ts";
 import { store } from "../../store/facade.ts";
 import { getTranslation } from "../translation.ts";
 import { areTexts, errorText, refreshAndAnswer, refuse } from "./guard.ts";

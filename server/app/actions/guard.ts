@@ -1,8 +1,8 @@
 import { headers } from "next/headers.js";
-import { requirePlannerAccess, usesCloud } from "../../cloud/connection.ts";
+import { requirePlannerAccess, usesCloud } from "../../account/connection.ts";
 import { dataDir } from "../../device/data-dir.ts";
-import { MODE } from "../../device/mode.ts";
 import type { ActionResult } from "../../domain/types.ts";
+import { MODE } from "../../process/mode.ts";
 import { isUiKey, presentedKey } from "../guard/window-key.ts";
 
 /** Raises unless the request comes from the planner's own window. The hosted service asks for a sign-in instead. */

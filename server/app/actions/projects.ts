@@ -1,11 +1,11 @@
-import { markProject } from "../../agents/markers.ts";
-import { mergeProjects, saveProject } from "../../agents/projects.ts";
 import { folderProblem } from "../../device/folders.ts";
-import { MODE } from "../../device/mode.ts";
 import { codexEnvProblem } from "../../domain/agents.ts";
 import { isDay } from "../../domain/dates.ts";
 import { newPlaces, orderByIds } from "../../domain/order.ts";
 import type { ActionResult, Project } from "../../domain/types.ts";
+import { markProject } from "../../folders/markers.ts";
+import { mergeProjects, saveProject } from "../../folders/projects.ts";
+import { MODE } from "../../process/mode.ts";
 import type { ProjectInput, ProjectPatch } from "../../store/contract.ts";
 import { store, together } from "../../store/facade.ts";
 import { areTexts, errorText, refreshAndAnswer, refuse } from "./guard.ts";

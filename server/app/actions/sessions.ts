@@ -1,12 +1,12 @@
+import { computerAccessProblem } from "../../account/connection.ts";
 import { deviceIdFor, offeredDevice, runsHere, toolsHere } from "../../agents/this-device.ts";
-import { computerAccessProblem } from "../../cloud/connection.ts";
 import { deviceConfig } from "../../device/config.ts";
-import { MODE } from "../../device/mode.ts";
 import { AGENT_LABEL, agentOf, SURFACES } from "../../domain/agents.ts";
 import { deviceWithNeeds, missingFrom, needList } from "../../domain/needs.ts";
 import { isLiveSession } from "../../domain/sessions.ts";
 import { cut } from "../../domain/text.ts";
 import type { ActionResult, Agent, Session, SessionAsk, Surface, Task } from "../../domain/types.ts";
+import { MODE } from "../../process/mode.ts";
 import { askedHere, passOnAnswer, withdrawAsk } from "../../sessions/asks.ts";
 import { attachOutsideSession, type OutsideSession } from "../../sessions/attach.ts";
 import { type LaunchResult, startSession } from "../../sessions/launch.ts";

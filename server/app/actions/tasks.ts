@@ -1,11 +1,11 @@
 import { folderProblem } from "../../device/folders.ts";
-import { MODE } from "../../device/mode.ts";
 import { dateOnly, fmtDay, isDay, isTime } from "../../domain/dates.ts";
 import { newPlaces } from "../../domain/order.ts";
 import { withChanges, withListChanges } from "../../domain/text-changes.ts";
 import type { ActionResult, Task } from "../../domain/types.ts";
 import { edgeWouldLoop } from "../../plan/loops.ts";
 import { saveTasks } from "../../plan/repeats.ts";
+import { MODE } from "../../process/mode.ts";
 import { afterTaskDone } from "../../sessions/lifecycle.ts";
 import type { TaskInput, TaskPatch } from "../../store/contract.ts";
 import { store, together } from "../../store/facade.ts";

@@ -1,5 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { AuthState } from "../../cloud/connection.ts";
+import type { AuthState } from "../../account/connection.ts";
 import { updateDevice } from "../../device/config.ts";
 import { askForFolder, refuseFolder } from "../../sessions/folder-requests.ts";
 import { store } from "../../store/facade.ts";
@@ -8,7 +8,7 @@ import { appState } from "./app-state.ts";
 
 const signIn = vi.hoisted(() => ({ state: null as AuthState | null }));
 
-vi.mock("../../cloud/connection.ts", async (original) => ({
+vi.mock("../../account/connection.ts", async (original) => ({
   ...(await original<object>()),
   authState: async () => signIn.state,
 }));

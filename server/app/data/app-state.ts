@@ -1,17 +1,17 @@
 import { createHash, randomBytes } from "node:crypto";
-import { codeFreshUntil } from "../../cloud/codes.ts";
-import { type AuthState, authState } from "../../cloud/connection.ts";
-import { nextStep } from "../../cloud/routing.ts";
+import { codeFreshUntil } from "../../account/codes.ts";
+import { type AuthState, authState } from "../../account/connection.ts";
+import { nextStep } from "../../account/routing.ts";
+import { floatingTaskScope } from "../../account/scope.ts";
 import { deviceChanges } from "../../device/config.ts";
-import { MODE } from "../../device/mode.ts";
-import { processWide } from "../../device/process-wide.ts";
-import { oncePerRequest } from "../../device/request.ts";
 import { attentionOf } from "../../domain/attention.ts";
 import { isLiveSession, LIVE_STATUSES } from "../../domain/sessions.ts";
 import type { AppState, LaunchRequest } from "../../domain/types.ts";
+import { MODE } from "../../process/mode.ts";
+import { processWide } from "../../process/process-wide.ts";
+import { oncePerRequest } from "../../process/request.ts";
 import { approvalItems, pendingApprovals } from "../../sessions/approvals.ts";
 import { askedHere } from "../../sessions/asks.ts";
-import { floatingTaskScope } from "../../sessions/scope.ts";
 import { store } from "../../store/facade.ts";
 
 const HALF_HOUR = 30 * 60_000;

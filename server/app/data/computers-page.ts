@@ -1,7 +1,7 @@
 import { mcpLinks } from "../../agents/mcp-links.ts";
 import { thisDevice } from "../../agents/this-device.ts";
-import { mcpUrl } from "../../device/address.ts";
 import type { Agent, AgentTools, Device, Outcome, Session } from "../../domain/types.ts";
+import { mcpUrl } from "../../process/address.ts";
 import { store } from "../../store/facade.ts";
 
 /** A session that runs on the computer or waits for the user, with its task's key and title while there is one. */

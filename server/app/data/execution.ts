@@ -1,12 +1,12 @@
 import { join } from "node:path";
 import type { ExecutionContext } from "../../../ui/sessions/execution.tsx";
-import { lastFolderScan, refreshFolders } from "../../agents/folder-scan.ts";
-import { foundFolders } from "../../agents/found-folders.ts";
 import { thisDevice } from "../../agents/this-device.ts";
 import { toolsCheckedAt } from "../../agents/tools.ts";
 import { dataDir } from "../../device/data-dir.ts";
-import { MODE } from "../../device/mode.ts";
 import type { Area, Project } from "../../domain/types.ts";
+import { lastFolderScan, refreshFolders } from "../../folders/folder-scan.ts";
+import { foundFolders } from "../../folders/found-folders.ts";
+import { MODE } from "../../process/mode.ts";
 import { store } from "../../store/facade.ts";
 
 const MINUTE = 60_000;

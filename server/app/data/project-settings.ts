@@ -1,9 +1,9 @@
 import { type FolderExtras, folderExtras, serverChoices } from "../../agents/extras.ts";
-import { unmarked } from "../../agents/markers.ts";
 import { breathe } from "../../agents/pace.ts";
 import { projectServers } from "../../device/config.ts";
 import { withinReach } from "../../device/folders.ts";
 import type { Agent, Area, Project } from "../../domain/types.ts";
+import { unmarked } from "../../folders/markers.ts";
 import { store } from "../../store/facade.ts";
 
 /** What the agents of a project's sessions get besides the planner's own server. */

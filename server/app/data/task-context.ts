@@ -1,8 +1,8 @@
+import { authState } from "../../account/connection.ts";
+import { floatingTaskScope } from "../../account/scope.ts";
 import { deviceIdFor, runsHere } from "../../agents/this-device.ts";
 import { trustCheck } from "../../agents/trust.ts";
-import { authState } from "../../cloud/connection.ts";
 import { deviceConfig } from "../../device/config.ts";
-import { MODE } from "../../device/mode.ts";
 import { agentOf } from "../../domain/agents.ts";
 import { isNeutralEvent } from "../../domain/attention.ts";
 import { isLiveSession } from "../../domain/sessions.ts";
@@ -16,9 +16,9 @@ import type {
   Task,
 } from "../../domain/types.ts";
 import { type AgentUse, addUse, NO_USE, sessionUse } from "../../domain/usage.ts";
+import { MODE } from "../../process/mode.ts";
 import { changesProblemIn, changesViaIn } from "../../sessions/lifecycle.ts";
 import { plannedFolder, plannedSurface } from "../../sessions/place.ts";
-import { floatingTaskScope } from "../../sessions/scope.ts";
 import { store } from "../../store/facade.ts";
 
 /**

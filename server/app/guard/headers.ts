@@ -1,4 +1,4 @@
-import type { Mode } from "../../device/mode.ts";
+import type { Mode } from "../../process/mode.ts";
 
 /** A new nonce for one request: the scripts that carry it are the only ones its page runs. */
 export const newNonce = () => Buffer.from(crypto.randomUUID()).toString("base64");

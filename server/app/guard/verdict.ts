@@ -1,5 +1,5 @@
-import type { RenewedCookie } from "../../cloud/connection.ts";
-import type { Mode } from "../../device/mode.ts";
+import type { RenewedCookie } from "../../account/connection.ts";
+import type { Mode } from "../../process/mode.ts";
 import { newNonce, securityHeaders } from "./headers.ts";
 
 /** What the guard decides: an answer of its own, or the request goes on to its page. */

@@ -1,10 +1,10 @@
 "use server";
 
 import { redirect } from "next/navigation";
-import { authState } from "../../cloud/connection.ts";
-import { nextStep } from "../../cloud/routing.ts";
+import { authState } from "../../account/connection.ts";
+import { nextStep } from "../../account/routing.ts";
 import { updateDevice } from "../../device/config.ts";
-import { MODE } from "../../device/mode.ts";
+import { MODE } from "../../process/mode.ts";
 import { requireDesktopWindow } from "../actions/guard.ts";
 
 /** The plan stays on this computer until the user signs in. */

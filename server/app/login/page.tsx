@@ -2,9 +2,9 @@ import type { Metadata } from "next";
 import { redirect } from "next/navigation";
 import { Button } from "../../../ui/shell/ui.tsx";
 import { AuthShell } from "../../../ui/sign-in/auth-shell.tsx";
-import { authState } from "../../cloud/connection.ts";
-import { nextStep, takeNext } from "../../cloud/routing.ts";
-import { MODE } from "../../device/mode.ts";
+import { authState } from "../../account/connection.ts";
+import { nextStep, takeNext } from "../../account/routing.ts";
+import { MODE } from "../../process/mode.ts";
 import { getTranslation } from "../translation.ts";
 import { continueWithoutAccountAction } from "./actions.ts";
 

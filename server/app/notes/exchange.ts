@@ -1,11 +1,11 @@
 /* not translated */
 import { z } from "zod";
-import { activeDevice, authState } from "../../cloud/connection.ts";
+import { activeDevice, authState } from "../../account/connection.ts";
+import { floatingTaskScope } from "../../account/scope.ts";
 import { noteDisplaysSchema, publishNoteDisplays } from "../../device/note-displays.ts";
-import { processWide } from "../../device/process-wide.ts";
 import { isOpenTask } from "../../domain/counts.ts";
 import type { DisplayInfo, TaskNoteRequest } from "../../domain/types.ts";
-import { floatingTaskScope } from "../../sessions/scope.ts";
+import { processWide } from "../../process/process-wide.ts";
 import { store } from "../../store/facade.ts";
 import { type NoteTask, noteVersions } from "./snapshot.ts";
 

@@ -1,5 +1,4 @@
 import { z } from "zod";
-import { MODE } from "../../device/mode.ts";
 import { AGENT_LABEL, AGENTS, APP_LABEL } from "../../domain/agents.ts";
 import { deviceOnline, platformName } from "../../domain/computers.ts";
 import type {
@@ -10,6 +9,7 @@ import type {
   FolderRequest,
   RemoteStart,
 } from "../../domain/types.ts";
+import { MODE } from "../../process/mode.ts";
 import { askForFolder } from "../../sessions/folder-requests.ts";
 import { store } from "../../store/facade.ts";
 import { NO_COMPUTER, namesOf, pickComputer, userComputers } from "../computers.ts";

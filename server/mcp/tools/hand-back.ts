@@ -1,10 +1,10 @@
 import { z } from "zod";
 import { removeImageFiles } from "../../device/images.ts";
-import { MODE } from "../../device/mode.ts";
 import { forgetSessionFiles } from "../../device/session-files.ts";
 import { revokeSessionTokens } from "../../device/tokens.ts";
 import { oneLine, plainText, sameText } from "../../domain/text.ts";
 import type { Criterion, Task } from "../../domain/types.ts";
+import { MODE } from "../../process/mode.ts";
 import { closeSession as close, finishTask as handBack } from "../../sessions/lifecycle.ts";
 import { plannedFolder } from "../../sessions/place.ts";
 import { store } from "../../store/facade.ts";

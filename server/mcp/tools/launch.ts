@@ -1,7 +1,7 @@
 import { z } from "zod";
-import { MODE } from "../../device/mode.ts";
 import { AGENT_LABEL, SURFACE_LABEL, SURFACES } from "../../domain/agents.ts";
 import { LIVE_STATUSES } from "../../domain/sessions.ts";
+import { MODE } from "../../process/mode.ts";
 import { askForChanges, askToStart } from "../../sessions/approvals.ts";
 import { changesProblem } from "../../sessions/lifecycle.ts";
 import { store } from "../../store/facade.ts";

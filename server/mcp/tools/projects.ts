@@ -1,8 +1,8 @@
 import { z } from "zod";
-import { saveProject } from "../../agents/projects.ts";
 import { isOpenTask, taskCounts } from "../../domain/counts.ts";
 import { STATUS_LABEL } from "../../domain/tasks.ts";
 import type { TaskStatus } from "../../domain/types.ts";
+import { saveProject } from "../../folders/projects.ts";
 import { startsAfterWouldLoop } from "../../plan/loops.ts";
 import { nextReadyTask } from "../../plan/planning.ts";
 import { store } from "../../store/facade.ts";

@@ -1,10 +1,10 @@
 import { z } from "zod";
-import { activeDevice, cloudMcpUrl } from "../../cloud/connection.ts";
-import { mcpUrl } from "../../device/address.ts";
+import { activeDevice, cloudMcpUrl } from "../../account/connection.ts";
 import { agentCommandFor } from "../../device/config.ts";
-import { MODE } from "../../device/mode.ts";
 import { terminalName } from "../../domain/computers.ts";
 import type { RemoteStart, Settings } from "../../domain/types.ts";
+import { mcpUrl } from "../../process/address.ts";
+import { MODE } from "../../process/mode.ts";
 import { store } from "../../store/facade.ts";
 import { readTime } from "../readers.ts";
 import { refuse } from "../refusal.ts";

@@ -1,11 +1,11 @@
 import { z } from "zod";
 import { removeImageFiles } from "../../device/images.ts";
-import { MODE } from "../../device/mode.ts";
 import { AGENT_LABEL } from "../../domain/agents.ts";
 import { attentionOf, planText } from "../../domain/attention.ts";
 import { isAnswers, isLiveSession } from "../../domain/sessions.ts";
 import { oneLine } from "../../domain/text.ts";
 import type { Session, SessionReport, Task } from "../../domain/types.ts";
+import { MODE } from "../../process/mode.ts";
 import {
   acceptedAnswer,
   answeredText,

@@ -1,8 +1,8 @@
 import { beforeEach, expect, test } from "vitest";
 import { areaFolder, projectFolder, setAreaFolder } from "../../device/config.ts";
-import { db } from "../db.ts";
 import { freshStart } from "../fresh-start.testing.ts";
 import { areaPicture, createArea, deleteArea, listAreas, setAreaRepo, updateArea } from "./areas.ts";
+import { db } from "./db.ts";
 import { createProject, getProject, listProjects, updateProject } from "./projects.ts";
 import { createTask, getTask, updateTask } from "./tasks.ts";
 

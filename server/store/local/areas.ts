@@ -4,9 +4,9 @@ import { areaIconOf } from "../../domain/icons.ts";
 import { repoOf } from "../../domain/repo-form.ts";
 import type { Area } from "../../domain/types.ts";
 import type { AreaInput, AreaPatch } from "../contract.ts";
-import { db, tx } from "../db.ts";
 import { pictureHash } from "../picture-hash.ts";
 import { pickColumns, slugId, updateRow } from "./core.ts";
+import { db, tx } from "./db.ts";
 import { keptAreas } from "./plan-cache.ts";
 import { listProjects } from "./projects.ts";
 

@@ -1,5 +1,5 @@
-import { db } from "../db.ts";
-import type { Value } from "../sqlite.ts";
+import { db } from "./db.ts";
+import type { Value } from "./sqlite.ts";
 
 /** A list goes into SQL as one JSON text, so that one prepared statement serves lists of any length. */
 export const IN_LIST = "IN (SELECT value FROM json_each(?))";

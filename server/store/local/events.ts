@@ -1,8 +1,8 @@
 import { doneDaysOf, expandOccurrences, withDoneDay } from "../../domain/events.ts";
 import type { CalendarEvent, EventOccurrence } from "../../domain/types.ts";
 import type { EventInput, EventPatch } from "../contract.ts";
-import { db } from "../db.ts";
 import { pickColumns, updateRow } from "./core.ts";
+import { db } from "./db.ts";
 import { keptOccurrences } from "./plan-cache.ts";
 
 type EventRow = Omit<CalendarEvent, "doneOn"> & { doneOn: string };

@@ -1,7 +1,7 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { publishNoteDisplays } from "../../device/note-displays.ts";
-import { db } from "../db.ts";
 import { freshStart } from "../fresh-start.testing.ts";
+import { db } from "./db.ts";
 import {
   createTaskNoteRequest,
   getTaskNoteDisplays,

@@ -3,8 +3,8 @@ import { localNoteDisplays, publishNoteDisplays } from "../../device/note-displa
 import { cut } from "../../domain/text.ts";
 import type { DisplayInfo, NoteRequestStatus, TaskNoteRequest } from "../../domain/types.ts";
 import type { NoteRequestInput } from "../contract.ts";
-import { db, tx } from "../db.ts";
-import type { Value } from "../sqlite.ts";
+import { db, tx } from "./db.ts";
+import type { Value } from "./sqlite.ts";
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;

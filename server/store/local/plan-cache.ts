@@ -1,8 +1,8 @@
 import { deviceConfig, taskFolder } from "../../device/config.ts";
-import { processWide } from "../../device/process-wide.ts";
 import type { Area, EventOccurrence, Project, Session, Task, TaskEdge } from "../../domain/types.ts";
-import { db } from "../db.ts";
-import type { Connection } from "../sqlite.ts";
+import { processWide } from "../../process/process-wide.ts";
+import { db } from "./db.ts";
+import type { Connection } from "./sqlite.ts";
 
 /**
  * Every page wants the whole plan, so it is kept in memory. Triggers tell which rows this process changed since,

@@ -6,8 +6,8 @@ import { withEarlierProjects } from "../../domain/order.ts";
 import { repoOf } from "../../domain/repo-form.ts";
 import type { Project } from "../../domain/types.ts";
 import type { ProjectInput, ProjectPatch } from "../contract.ts";
-import { db, tx } from "../db.ts";
 import { pickColumns, slugId, updateRow } from "./core.ts";
+import { db, tx } from "./db.ts";
 import { keptProjects } from "./plan-cache.ts";
 
 export function listProjects(): Project[] {

@@ -16,10 +16,10 @@ import type {
   Task,
 } from "../../domain/types.ts";
 import type { AttachmentInput, ReportInput } from "../contract.ts";
-import { db, tx } from "../db.ts";
-import { isBusy, type Value } from "../sqlite.ts";
 import { IN_LIST, updateRow } from "./core.ts";
+import { db, tx } from "./db.ts";
 import { listSessions } from "./sessions.ts";
+import { isBusy, type Value } from "./sqlite.ts";
 
 export function createReport(input: ReportInput): number {
   return tx(() => {

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
-import { resetLocal } from "../copies.ts";
 import { freshStart } from "../fresh-start.testing.ts";
+import { resetLocal } from "./copies.ts";
 import {
   addSessionEvent,
   answerAsk,

@@ -5,10 +5,10 @@ import { SESSION_URL } from "../../domain/sessions.ts";
 import type { AskStatus, Session, SessionAsk, SessionEvent } from "../../domain/types.ts";
 import { usageOf } from "../../domain/usage.ts";
 import type { AskFilter, AskInput, SessionFilter, SessionInput, SessionPatch } from "../contract.ts";
-import { db } from "../db.ts";
-import type { Value } from "../sqlite.ts";
 import { IN_LIST, pickColumns, updateRow } from "./core.ts";
+import { db } from "./db.ts";
 import { frozen, keptEventIds, keptSessions } from "./plan-cache.ts";
+import type { Value } from "./sqlite.ts";
 
 type SessionRow = Omit<Session, "deviceId" | "usage"> & { usage: string | null };
 

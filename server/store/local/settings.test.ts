@@ -1,7 +1,7 @@
 import { beforeEach, expect, test } from "vitest";
 import { DEFAULT_SETTINGS } from "../../domain/settings.ts";
-import { db } from "../db.ts";
 import { freshStart } from "../fresh-start.testing.ts";
+import { db } from "./db.ts";
 import {
   addPreference,
   deletePreference,

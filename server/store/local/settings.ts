@@ -4,8 +4,8 @@ import { byTopic, cleanPreference, preferenceOf } from "../../domain/preferences
 import { DEFAULT_SETTINGS, SETTING_KEYS } from "../../domain/settings.ts";
 import type { Preference, Settings } from "../../domain/types.ts";
 import type { PreferenceInput, PreferencePatch } from "../contract.ts";
-import { db, tx } from "../db.ts";
 import { updateRow } from "./core.ts";
+import { db, tx } from "./db.ts";
 
 export function getSettings(): Settings {
   const settings: Record<string, unknown> = { ...DEFAULT_SETTINGS };

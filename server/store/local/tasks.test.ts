@@ -3,11 +3,11 @@ import { join } from "node:path";
 import { beforeEach, describe, expect, test } from "vitest";
 import { taskFolder } from "../../device/config.ts";
 import type { TaskInput } from "../contract.ts";
-import { db, tx } from "../db.ts";
 import { freshStart } from "../fresh-start.testing.ts";
-import { Connection } from "../sqlite.ts";
 import { createArea, updateArea } from "./areas.ts";
+import { db, tx } from "./db.ts";
 import { createProject, updateProject } from "./projects.ts";
+import { Connection } from "./sqlite.ts";
 import {
   addSubtask,
   createEdge,

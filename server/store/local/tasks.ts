@@ -13,9 +13,9 @@ import { cleanDoneWhen } from "../../domain/tasks.ts";
 import { strings } from "../../domain/text.ts";
 import type { Subtask, Task, TaskEdge } from "../../domain/types.ts";
 import type { TaskFilter, TaskInput, TaskPatch } from "../contract.ts";
-import { db, tx } from "../db.ts";
 import { listAreas } from "./areas.ts";
 import { IN_LIST, pickColumns, updateRow } from "./core.ts";
+import { db, tx } from "./db.ts";
 import { frozen, keptEdges, keptTasks } from "./plan-cache.ts";
 import { getProject } from "./projects.ts";
 

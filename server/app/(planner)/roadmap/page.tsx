@@ -1,12 +1,12 @@
 import { pack } from "../../../../ui/shell/packed.ts";
 import { Roadmap } from "../../../../ui/views/roadmap/roadmap.tsx";
 import { deviceConfig } from "../../../device/config.ts";
-import { MODE } from "../../../device/mode.ts";
 import { terminalName } from "../../../domain/computers.ts";
 import { addDaysStr, mondayOf, toDateStr, toStamp } from "../../../domain/dates.ts";
 import { projectStats } from "../../../domain/project-targets.ts";
 import { latestSessions } from "../../../domain/task-states.ts";
 import { taskStates } from "../../../plan/planning.ts";
+import { MODE } from "../../../process/mode.ts";
 import { store } from "../../../store/facade.ts";
 import { type Query, textOf } from "../../data/planning-pages.ts";
 import { type RoadmapData, roadmapItems, selectedProject } from "../../data/roadmap.ts";

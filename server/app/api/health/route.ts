@@ -1,4 +1,4 @@
-import { MODE } from "../../../device/mode.ts";
+import { MODE } from "../../../process/mode.ts";
 import { proofFor } from "../../guard/window-key.ts";
 
 /**

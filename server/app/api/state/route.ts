@@ -1,4 +1,4 @@
-import { followTimeZone } from "../../../device/time-zone.ts";
+import { followTimeZone } from "../../../process/time-zone.ts";
 import { appState } from "../../data/app-state.ts";
 
 export async function GET(request: Request) {

@@ -1,4 +1,4 @@
-import { planInWindow } from "../../../../cloud/account-data.ts";
+import { planInWindow } from "../../../../store/whole-plan/plan-in-use.ts";
 import { errorText, guardAction } from "../../../actions/guard.ts";
 import { plannerActions } from "../../../actions/index.ts";
 

@@ -1,5 +1,5 @@
-import { MODE } from "../../../../device/mode.ts";
 import { readJson } from "../../../../domain/json.ts";
+import { MODE } from "../../../../process/mode.ts";
 import { isUiKey, UI_HEADER } from "../../../guard/window-key.ts";
 import { exchangeNotes, exchangeSchema, noteScope, openTasks } from "../../../notes/exchange.ts";
 

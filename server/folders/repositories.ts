@@ -1,6 +1,6 @@
 import { basename, join } from "node:path";
+import { breathe } from "../agents/pace.ts";
 import { safeStat, subfolders } from "../device/folders.ts";
-import { breathe } from "./pace.ts";
 
 /** A folder that is a repository, or holds some at most two levels down. */
 export type RepoGroup = { folder: string; repos: string[]; isRepo: boolean };

@@ -1,7 +1,7 @@
-import { oncePerRequest } from "../device/request.ts";
-import * as localCopies from "../store/copies.ts";
-import { patiently, planNumber } from "../store/db.ts";
-import { usesCloud } from "./connection.ts";
+import { usesCloud } from "../../account/connection.ts";
+import { oncePerRequest } from "../../process/request.ts";
+import * as localCopies from "../local/copies.ts";
+import { patiently, planNumber } from "../local/db.ts";
 
 /** The plan that the settings sum up, start over and put back: the one that is in use at each call. */
 async function planInUse() {

@@ -1,8 +1,8 @@
 import { chmodSync, mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { endReplacing } from "../device/config.ts";
-import { dataDir } from "../device/data-dir.ts";
-import { processWide } from "../device/process-wide.ts";
+import { endReplacing } from "../../device/config.ts";
+import { dataDir } from "../../device/data-dir.ts";
+import { processWide } from "../../process/process-wide.ts";
 import { addColumns, migrate, once } from "./migrate.ts";
 import { SCHEMA } from "./schema.ts";
 import { seedLocal } from "./seed.ts";

@@ -1,5 +1,5 @@
-import { randomId } from "../device/random-id.ts";
-import { addDaysStr, mondayOf, toDateStr, toStamp } from "../domain/dates.ts";
+import { randomId } from "../../device/random-id.ts";
+import { addDaysStr, mondayOf, toDateStr, toStamp } from "../../domain/dates.ts";
 import {
   EDGES,
   type Hours,
@@ -10,7 +10,7 @@ import {
   SESSIONS,
   TASKS,
   WEEKLY,
-} from "./sample.ts";
+} from "../sample.ts";
 import type { Connection } from "./sqlite.ts";
 
 const AREAS = [

@@ -2,9 +2,9 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { freshStart } from "../fresh-start.testing.ts";
 import { db } from "./db.ts";
-import { freshStart } from "./fresh-start.testing.ts";
-import { listTasks } from "./local/tasks.ts";
+import { listTasks } from "./tasks.ts";
 
 /** Starts a writer that is killed at that statement, or once it has called so many tasks safe. Answers those. */
 async function killed(at: { statement: number } | { safeTasks: number }): Promise<number[]> {

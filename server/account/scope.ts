@@ -1,7 +1,7 @@
-import type { AuthState } from "../cloud/connection.ts";
-import { nextStep } from "../cloud/routing.ts";
 import { deviceConfig } from "../device/config.ts";
-import { MODE } from "../device/mode.ts";
+import { MODE } from "../process/mode.ts";
+import type { AuthState } from "./connection.ts";
+import { nextStep } from "./routing.ts";
 
 /** Whose task notes this computer shows: an account's, those of the plan without one ("local"), or nobody's. */
 export function floatingTaskScope(state: AuthState | null): string | null {

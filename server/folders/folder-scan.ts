@@ -1,7 +1,7 @@
 import { deviceConfig } from "../device/config.ts";
 import { withinReach } from "../device/folders.ts";
-import { processWide } from "../device/process-wide.ts";
 import type { AreaCandidate, FolderCandidate } from "../domain/found-work.ts";
+import { processWide } from "../process/process-wide.ts";
 import { findWork } from "./discovery.ts";
 import { type MarkedFolder, markedAround } from "./markers.ts";
 

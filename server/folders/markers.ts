@@ -2,15 +2,15 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import { usesCloud } from "../cloud/connection.ts";
+import { usesCloud } from "../account/connection.ts";
+import { breathe } from "../agents/pace.ts";
 import { folderProblem, keyOf, realFolder, safeStat, subfolders, withinReach } from "../device/folders.ts";
-import { MODE } from "../device/mode.ts";
 import { readIfThere, removeLeftovers, replaceFile } from "../device/protected-files.ts";
 import { isUuid } from "../device/random-id.ts";
 import { oneLine } from "../domain/text.ts";
 import type { Area, Project } from "../domain/types.ts";
+import { MODE } from "../process/mode.ts";
 import { store } from "../store/facade.ts";
-import { breathe } from "./pace.ts";
 
 /** The file in a linked folder by which the user's other computers recognise their copies of that folder. */
 const MARKER = "tavrenly.md";

@@ -1,15 +1,15 @@
 import { copyFileSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, test, vi } from "vitest";
-import { deviceConfig, projectFolder, taskFolder } from "../device/config.ts";
-import { isPrivate } from "../device/private.testing.ts";
+import { deviceConfig, projectFolder, taskFolder } from "../../device/config.ts";
+import { isPrivate } from "../../device/private.testing.ts";
+import { freshStart } from "../fresh-start.testing.ts";
+import { listAreas } from "./areas.ts";
+import { stateVersion } from "./core.ts";
 import { db } from "./db.ts";
-import { freshStart } from "./fresh-start.testing.ts";
-import { listAreas } from "./local/areas.ts";
-import { stateVersion } from "./local/core.ts";
-import { createTask, getTask } from "./local/tasks.ts";
 import { SCHEMA } from "./schema.ts";
 import { Connection } from "./sqlite.ts";
+import { createTask, getTask } from "./tasks.ts";
 
 const countIn = (table: string) => db().one<{ n: number }>(`SELECT count(*) AS n FROM ${table}`)!.n;
 const databases = (folder: string) => readdirSync(folder).filter((name) => name.includes(".db"));

@@ -2,13 +2,13 @@ import { mkdirSync, mkdtempSync, readdirSync, readFileSync, realpathSync, writeF
 import { tmpdir } from "node:os";
 import { join, relative } from "node:path";
 import { expect, test, vi } from "vitest";
+import { slashed } from "../agents/agent-files.testing.ts";
 import type { Area, Project } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
-import { slashed } from "./agent-files.testing.ts";
 import { markAll, markedAround, readMarker, writeMarker } from "./markers.ts";
 
 // The plan of an account, the only one whose ids other computers know.
-vi.mock(import("../cloud/connection.ts"), async (original) => ({
+vi.mock(import("../account/connection.ts"), async (original) => ({
   ...(await original()),
   usesCloud: async () => true,
 }));

@@ -1,4 +1,4 @@
-import { processWide } from "../device/process-wide.ts";
+import { processWide } from "../process/process-wide.ts";
 import { type AuthState, supabaseConfig } from "./connection.ts";
 
 const HOME = "/today";

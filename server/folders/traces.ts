@@ -1,11 +1,6 @@
 import { homedir, tmpdir } from "node:os";
 import { dirname, join, parse, resolve } from "node:path";
-import { dataDir } from "../device/data-dir.ts";
-import { inside, keyOf, safeStat } from "../device/folders.ts";
-import { mainCheckout } from "../device/repository.ts";
-import { readJson, recordOf } from "../domain/json.ts";
-import type { Harness } from "../domain/types.ts";
-import { claudeConfig } from "./config-files.ts";
+import { claudeConfig } from "../agents/config-files.ts";
 import {
   claudeAppSessions,
   claudeTranscripts,
@@ -15,8 +10,13 @@ import {
   recordIn,
   roamingDir,
   textIn,
-} from "./places.ts";
-import { filesBelow, startOf } from "./transcripts.ts";
+} from "../agents/places.ts";
+import { filesBelow, startOf } from "../agents/transcripts.ts";
+import { dataDir } from "../device/data-dir.ts";
+import { inside, keyOf, safeStat } from "../device/folders.ts";
+import { mainCheckout } from "../device/repository.ts";
+import { readJson, recordOf } from "../domain/json.ts";
+import type { Harness } from "../domain/types.ts";
 
 /** A sign that an agent worked in a folder: when (0 if unknown), and what its app calls the folder. */
 export type WorkTrace = { folder: string; source: Harness; at: number; name?: string };

@@ -1,4 +1,6 @@
-import { usesCloud } from "../cloud/connection.ts";
+import { usesCloud } from "../account/connection.ts";
+import { breathe } from "../agents/pace.ts";
+import { runsHere } from "../agents/this-device.ts";
 import {
   areaFolder,
   deviceConfig,
@@ -8,14 +10,12 @@ import {
   setProjectFolder,
 } from "../device/config.ts";
 import { withinReach } from "../device/folders.ts";
-import { MODE } from "../device/mode.ts";
 import { isUuid } from "../device/random-id.ts";
 import { repoIdentity } from "../device/repository.ts";
 import type { Area, Project } from "../domain/types.ts";
+import { MODE } from "../process/mode.ts";
 import { store } from "../store/facade.ts";
 import { markArea, markProject } from "./markers.ts";
-import { breathe } from "./pace.ts";
-import { runsHere } from "./this-device.ts";
 
 /** The project works in the folder on this computer from now on, also when it was pinned to another one. */
 export async function linkFolder(project: Project, folder: string): Promise<void> {

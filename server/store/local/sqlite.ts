@@ -1,7 +1,7 @@
 import { closeSync, fsync, fsyncSync, openSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import Driver from "better-sqlite3";
-import { replaceFile } from "../device/protected-files.ts";
+import { replaceFile } from "../../device/protected-files.ts";
 
 export type Value = string | number | boolean | null;
 

@@ -6,14 +6,14 @@ import {
   setProjectFolder,
   setTaskFolder,
   updateDevice,
-} from "../device/config.ts";
-import { processWide } from "../device/process-wide.ts";
-import { randomId } from "../device/random-id.ts";
-import { isTerminal } from "../domain/computers.ts";
-import { nowStamp } from "../domain/dates.ts";
-import { readJson } from "../domain/json.ts";
-import { EARLIER_PALETTE } from "../domain/palette.ts";
-import { SETTING_KEYS } from "../domain/settings.ts";
+} from "../../device/config.ts";
+import { randomId } from "../../device/random-id.ts";
+import { isTerminal } from "../../domain/computers.ts";
+import { nowStamp } from "../../domain/dates.ts";
+import { readJson } from "../../domain/json.ts";
+import { EARLIER_PALETTE } from "../../domain/palette.ts";
+import { SETTING_KEYS } from "../../domain/settings.ts";
+import { processWide } from "../../process/process-wide.ts";
 import type { Connection } from "./sqlite.ts";
 
 /** Columns that came after a table's first release, in the order in which files got them. */

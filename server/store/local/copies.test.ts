@@ -1,13 +1,13 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { deviceConfig, projectFolder, setProjectFolder } from "../device/config.ts";
-import { isPrivate } from "../device/private.testing.ts";
+import { deviceConfig, projectFolder, setProjectFolder } from "../../device/config.ts";
+import { isPrivate } from "../../device/private.testing.ts";
+import { freshStart } from "../fresh-start.testing.ts";
 import { deleteLocalCopy, localCopies, localSummary, resetLocal, restoreLocal } from "./copies.ts";
 import { db } from "./db.ts";
-import { freshStart } from "./fresh-start.testing.ts";
-import { createTask, getTask, listTasks, updateTask } from "./local/tasks.ts";
 import { Connection } from "./sqlite.ts";
+import { createTask, getTask, listTasks, updateTask } from "./tasks.ts";
 
 let folder: string;
 

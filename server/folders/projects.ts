@@ -1,6 +1,6 @@
 import { forgetProject, projectFolder } from "../device/config.ts";
-import { MODE } from "../device/mode.ts";
 import type { Project } from "../domain/types.ts";
+import { MODE } from "../process/mode.ts";
 import type { ProjectPatch } from "../store/contract.ts";
 import { store, together } from "../store/facade.ts";
 import { markProject } from "./markers.ts";

@@ -7,9 +7,9 @@ import {
   forgetAll,
   keepForCopy,
   keepOnlyCopies,
-} from "../device/config.ts";
-import { removeFile, removeLeftovers } from "../device/protected-files.ts";
-import type { DataCopy, DataSummary } from "../domain/types.ts";
+} from "../../device/config.ts";
+import { removeFile, removeLeftovers } from "../../device/protected-files.ts";
+import type { DataCopy, DataSummary } from "../../domain/types.ts";
 import { db, localDbPath, planNumber } from "./db.ts";
 import { fileStamp } from "./migrate.ts";
 import { seedLocal } from "./seed.ts";

@@ -1,5 +1,6 @@
 import { homedir } from "node:os";
 import { basename, dirname, parse, relative, sep } from "node:path";
+import { breathe } from "../agents/pace.ts";
 import { deviceConfig } from "../device/config.ts";
 import { folderProblem, inside, keyOf, realFolder, safeStat, withinReach } from "../device/folders.ts";
 import { repoIdentity } from "../device/repository.ts";
@@ -10,7 +11,6 @@ import { store } from "../store/facade.ts";
 import { linkProjects } from "./links.ts";
 import { type FolderMarker, type MarkedFolder, markedAround, readMarker } from "./markers.ts";
 import { type Box, latestFirst, offerAreas, offerProjects, type Plan, plainName, planOf } from "./offers.ts";
-import { breathe } from "./pace.ts";
 import { gitKind, gitTouched, type RepoGroup, repositoryFinder } from "./repositories.ts";
 import { ignoredFolder, workRoot, workTraces } from "./traces.ts";
 

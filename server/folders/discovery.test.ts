@@ -1,12 +1,12 @@
 import { mkdirSync, symlinkSync, utimesSync } from "node:fs";
 import { join, relative } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
+import { agentFiles, slashed } from "../agents/agent-files.testing.ts";
 import { setAreaFolder, setProjectFolder } from "../device/config.ts";
 import type { AreaCandidate, FolderCandidate } from "../domain/found-work.ts";
 import type { Project } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
-import { agentFiles, slashed } from "./agent-files.testing.ts";
 import { findWork } from "./discovery.ts";
 import { lastFolderScan, refreshFolders } from "./folder-scan.ts";
 import { repositoryFinder } from "./repositories.ts";

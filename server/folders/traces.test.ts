@@ -1,7 +1,7 @@
 import { utimesSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
-import { agentFiles } from "./agent-files.testing.ts";
+import { agentFiles } from "../agents/agent-files.testing.ts";
 import { ignoredFolder, workRoot, workTraces } from "./traces.ts";
 
 const DAY = new Date("2026-03-05T10:00:00Z");

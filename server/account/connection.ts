@@ -1,9 +1,9 @@
 import { join } from "node:path";
 import { type DeviceConfig, deviceConfig, deviceFor } from "../device/config.ts";
 import { dataDir } from "../device/data-dir.ts";
-import { MODE } from "../device/mode.ts";
 import { readSecureJson } from "../device/protected-files.ts";
-import { oncePerRequest } from "../device/request.ts";
+import { MODE } from "../process/mode.ts";
+import { oncePerRequest } from "../process/request.ts";
 
 /** The cloud service. Its product addresses end in `.example`, which reaches nobody, until the service exists. */
 export const supabaseConfig = () => ({

@@ -1,7 +1,7 @@
 import { writeSync } from "node:fs";
 import { tx } from "./db.ts";
-import { addSubtask, createTask } from "./local/tasks.ts";
 import { Connection } from "./sqlite.ts";
+import { addSubtask, createTask } from "./tasks.ts";
 
 /**
  * Writes to the store until it is killed, and says on its output which tasks are safe. Given a number, it kills
