@@ -75,6 +75,36 @@ parser.refiners.unshift({
   },
 });
 
+/** Reads the day that others are counted from. */
+const dayParser = parser.clone();
+const COUNTED =
+  /\b((?:(?:half )?an? |couple of )?(?:\w+ )?(?:minute|hour|day|week|month|year)s?) (from|after|before) (?:the )?(?=\w)/i;
+// In "2 weeks from monday" it reads Monday alone, and in "2 weeks after monday" it counts from the Monday that was.
+parser.parsers.push({
+  pattern: () => COUNTED,
+  extract(context, match) {
+    const [words, length, direction] = match;
+    const start = match.index! + words.length;
+    const [from] = dayParser.parse(context.text.slice(start, start + 40), context.refDate, context.option);
+    if (from?.index !== 0 || from.end) return null;
+    const there = /before/i.test(direction!) ? "before" : "later";
+    const countFrom = (day: Date) => dayParser.parse(`${length} ${there}`, day)[0];
+    const day = pointOf(from.start);
+    let counted = countFrom(day);
+    if (counted?.index !== 0) return null;
+    // Typed on Friday, "a day before friday" is next Thursday.
+    if (counted.date() < context.refDate && from.start.isCertain("weekday") && !from.start.isCertain("day")) {
+      counted = countFrom(new Date(day.getFullYear(), day.getMonth(), day.getDate() + 7))!;
+    }
+    const at = pointOf(counted.start);
+    const hasHour = [from, counted].some(({ start }) => start.isCertain("hour"));
+    return context.createParsingResult(match.index!, words + from.text, {
+      ...daysAfter(at, 0),
+      ...(hasHour && { hour: at.getHours(), minute: at.getMinutes() }),
+    });
+  },
+});
+
 /** What the parser takes for a date or a time zone, or lets spoil the date beside it. */
 const MISREAD = new RegExp(
   [
@@ -85,7 +115,7 @@ const MISREAD = new RegExp(
     "\\bweekdays?\\b", // standup every weekday
     '(?<!\\S)(?:"[^"]{1,99}"|[“„][^”]{1,99}”)', // read "The Day After Tomorrow"
     "\\b(?:at|from) \\d+(?: to \\d+)? (?=(?!\\w+day)[a-z]{2,}[^\\Wius]s\\b)", // look at 3 offers
-    `\\bfrom(?= \\d+ (?:to \\d+ )?${MONTH})`, // a month, no hour
+    `(?<!\\b(?:day|week|month|year)s? )\\bfrom(?= \\d+ (?:to \\d+ )?${MONTH})`, // a month, no hour
     "\\b[a-z]+['’]s\\b", // today's notes
     "\\b(?:morning|afternoon|evening|night|\\d+-\\d+)(?= (?:mon|tue|wed|thu|fri|sat|sun|today|tomorrow))", // movie night friday
     "\\b(?:art|bot|cast|cat|east|eat|get|gilt|hat|hay|lint|mart|nut|pet|ret|vet|wat|west|wet|wit)\\b", // at 12 eat

@@ -132,6 +132,12 @@ test("the first date is taken out of the title, whatever stands around it", () =
     ["Spotkanie od 10 do 12 w piątek", "Spotkanie", "2026-03-06T10:00"],
     ["Taxes by the end of march", "Taxes", "2026-03-31"],
     ["Podatek do końca marca", "Podatek", "2026-03-31"],
+    ["Trip a week from today", "Trip", "2026-03-11"],
+    ["Trip 2 weeks from monday at 10", "Trip", "2026-03-23T10:00"],
+    ["Trip 2 weeks after monday", "Trip", "2026-03-23"],
+    ["Pack a day before wednesday", "Pack", "2026-03-10"],
+    ["Wyjazd za tydzień od piątku", "Wyjazd", "2026-03-13"],
+    ["PIT do 30.04", "PIT", "2026-04-30"],
   ];
   for (const [typed, title, date] of cases) {
     expect(parseQuickAdd(typed, new Date(WEDNESDAY)), typed).toMatchObject({ title, date });
@@ -143,6 +149,7 @@ test("a title that only speaks of time stays whole", () => {
     "Zrobić według planu",
     "Kupić 5 w Biedronce",
     "Podnieść ceny o 20%",
+    "Obniżyć stawkę do 3.05 zł",
     "Plan the week",
     "Raise the timeout to 30 s",
     "Offsite - 2 days",

@@ -126,7 +126,7 @@ const LEAD_IN = new RegExp(
     "(?:by|due|for|from|to|until|till|before|@) (?!the )",
     "(?:by|on|until|till|before) the (?:end|\\d)",
     `${OVER_THE} weekend`,
-    "(?:do|na|od|po|przed|około|koło) \\d",
+    "(?:do|na|od|po|przed|około|koło|termin) \\d",
     `on (?:\\d|${MONTH})`,
     "(?:after|around|about) \\d",
     "at (?:noon|mid)",

@@ -87,6 +87,8 @@ const POLISH_PHRASE = new RegExp(
     `za (?<count>\\d+|${longestFirst(Object.keys(COUNTS))}) (?<unit>${longestFirst(Object.keys(POLISH_UNITS))})(?:(?<=min|godz)\\.)?`,
     `${NOT_FOR}za (?<one>${Object.keys(ONES).join("|")})(?! (?:\\d|${DATE_WORD}))`,
     `(?<day>${DAY_OF_MONTH})\\.?(?= (?:o |(?:o )?godz\\.? |(?=\\d+[:.]))\\d)`,
+    `(?<=(?<!\\p{L})(?:do|na|od|przed|termin) )(?<dueDay>${DAY_OF_MONTH})(?! ?(?:do|[-–%]|\\.?\\d))(?:\\.$)?`,
+    `(?<=(?<!\\p{L})za (?:\\S+ )?(?:${longestFirst(Object.keys(POLISH_UNITS))}) )(?<since>od)(?= (?:${DATE_WORD}|\\d))`,
     `we? (?:(?:ten|t[eęąo]|najbliższ\\p{L}+|każd\\p{L}+) )?(?:(?<inDay>${DATE_WORD})|(?<inMonth>${longestFirst(Object.keys(MONTHS_AFTER_IN))}))`,
     `(?:we? )?${NEXT} (?<next>tydzień|tydzien|tygodniu|${DATE_WORD})`,
     `(?:o (?:godzinie )?|(?:o )?godz(?:\\. ?| ))(?<time>${TIME})(?: (?<half>${longestFirst(Object.keys(HALVES))}))?(?! \\p{L}+[ae]ch(?!\\p{L}))`,
@@ -144,8 +146,10 @@ function inEnglish(said: Record<string, string | undefined>): string {
     return `in ${COUNTS[count] ?? count} ${POLISH_UNITS[said.unit.toLowerCase()]}`;
   }
   if (said.one) return ONES[said.one.toLowerCase()]!;
-  if (said.day) return monthFirst(said.day);
+  const day = said.day ?? said.dueDay;
+  if (day) return monthFirst(day);
   if (said.time) return `at ${clock(said.time)}${said.half ? ` ${HALVES[said.half.toLowerCase()]}` : ""}`;
+  if (said.since) return "from";
   if (said.from) return `from ${clock(said.from)} to ${clock(said.to!)}`;
   if (said.firstDay) return `${monthFirst(said.firstDay)} to ${monthFirst(said.lastDay!)}`;
   if (said.fromDay) return `${said.fromDay} to ${said.toDay}`.replace(/\p{L}+/gu, englishOf);
