@@ -1,5 +1,15 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, mkdtempSync, readdirSync, realpathSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  realpathSync,
+  rmSync,
+  symlinkSync,
+  utimesSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
@@ -19,7 +29,10 @@ beforeEach(() => {
 });
 
 const git = (...args: string[]) =>
-  execFileSync("git", ["-c", "user.name=Ann", "-c", "user.email=ann@example.com", ...args], { cwd: folder })
+  execFileSync("git", ["-c", "user.name=Ann", "-c", "user.email=ann@example.com", ...args], {
+    cwd: folder,
+    stdio: "pipe",
+  })
     .toString()
     .trim();
 
@@ -142,3 +155,84 @@ test("where there is nothing to compare with there is no diff, and a computer wi
   vi.stubEnv("OMBRISK_DB", join(data, "ombrisk.db"));
   expect(await takeDiff(ID)).toMatchObject({ skipped: "git", base: "", files: [], patchId: null });
 });
+
+/** Has the repository name a program wherever git would run one; each leaves its name in `ran`. */
+function setTraps(ran: string): void {
+  mkdirSync(ran);
+  const trap = (name: string) => `sh -c 'touch "${join(ran, name)}"; cat "$@"' trap`;
+  const settings = {
+    "core.autocrlf": "input",
+    "filter.one.clean": trap("clean"),
+    "filter.two.process": trap("process"),
+    "diff.one.textconv": trap("textconv"),
+    "diff.two.command": trap("command"),
+    "diff.external": trap("external"),
+    "diff.submodule": "diff",
+    "core.fsmonitor": trap("fsmonitor"),
+    "core.hooksPath": join(data, "hooks"),
+    "log.showSignature": "true",
+    "gpg.program": trap("gpg"),
+    "core.repositoryFormatVersion": "1",
+    "extensions.partialClone": "origin",
+    "remote.origin.url": `ext::touch ${join(ran, "remote")}`,
+    "protocol.ext.allow": "always",
+  };
+  mkdirSync(join(data, "hooks"));
+  writeFileSync(join(data, "hooks/post-index-change"), `#!/bin/sh\n${trap("hook")} </dev/null\n`);
+  chmodSync(join(data, "hooks/post-index-change"), 0o755);
+  for (const [name, value] of Object.entries(settings)) git("config", name, value);
+}
+
+test.each(["repository", "linked worktree"])(
+  "no program that a %s names is run to compare it",
+  async (kind) => {
+    const ran = join(data, "ran");
+    git("init", "-q");
+    git("init", "-q", "inner");
+    write("inner/one", "one\n");
+    write("inner/.gitattributes", "one filter=one\n");
+    git("-C", "inner", "add", ".");
+    git("-C", "inner", "commit", "-qm", "Inner");
+    commit("Before");
+    const before = git("rev-parse", "HEAD");
+    for (const name of ["one", "two", "same", "ends"]) write(name, "a\nb\n");
+    write(".gitattributes", "one filter=one diff=one\ntwo filter=two diff=two\n");
+    const base = commit("Start");
+    setTraps(ran);
+    git("-C", "inner", "config", "filter.one.clean", `touch '${join(ran, "inner")}'; cat`);
+    // A partial clone asks its remote for what it lacks.
+    rmSync(join(folder, ".git/objects", before.slice(0, 2), before.slice(2)));
+    if (kind === "linked worktree") {
+      git("worktree", "add", "-q", join(data, "linked"));
+      folder = join(data, "linked");
+    }
+    const disarm = () => readdirSync(ran).map((name) => rmSync(join(ran, name)));
+    disarm();
+
+    await noteStart(ID, folder);
+    expect(readdirSync(ran)).toEqual([]);
+    write("later", "");
+    const head = commit("Later", "later");
+    disarm();
+    write("one", "a\nb\nc\n");
+    write("two", "a\n");
+    write("ends", "a\r\nb\r\nc\r\n");
+    utimesSync(join(folder, "same"), 1, 1);
+    if (kind === "repository") write("inner/one", "two\n");
+    const diff = await takeDiff(ID);
+    expect(readdirSync(ran)).toEqual([]);
+    expect(diff).toMatchObject({
+      base,
+      head,
+      commits: [{ sha: head, subject: "Later" }],
+      dirtyAtStart: false,
+    });
+    expect(diff!.files).toEqual([
+      { path: "ends", status: "modified", added: 1, removed: 0 },
+      { path: "later", status: "added", added: 0, removed: 0 },
+      { path: "one", status: "modified", added: 1, removed: 0 },
+      { path: "two", status: "modified", added: 0, removed: 1 },
+    ]);
+    expect(readdirSync(data).filter((name) => name.endsWith(".tmp"))).toEqual([]);
+  },
+);

@@ -6,8 +6,9 @@ import { repoRoot, safeStat } from "../device/folders.ts";
 import { asks } from "../device/repository.ts";
 import { cut } from "../domain/text.ts";
 import type { DiffFile, SessionDiff } from "../domain/types.ts";
+import { ask, comparing, git } from "./git.ts";
 import { breathe } from "./pace.ts";
-import { git, isProgramMissing } from "./process.ts";
+import { isProgramMissing } from "./process.ts";
 
 /** How a session found its folder. */
 type Baseline = {
@@ -27,17 +28,6 @@ type Skipped = { folder: string; skipped: "asks" | "git" };
 const MOST_UNTRACKED = 2000;
 const MOST_PATCH = 1_000_000;
 const LONGEST_SHOWN = 262_144;
-const DIFF = ["diff", "--no-ext-diff", "--no-textconv", "--no-color", "-M"];
-
-/** What git prints in the folder, or null when the command fails. Only a computer without git is an error. */
-async function ask(folder: string, ...args: string[]): Promise<string | null> {
-  try {
-    return (await git(folder, args)).output;
-  } catch (failure) {
-    if (isProgramMissing(failure)) throw failure;
-    return null;
-  }
-}
 
 const headOf = async (folder: string) =>
   (await ask(folder, "rev-parse", "--verify", "-q", "HEAD"))?.trim() || null;
@@ -67,12 +57,22 @@ async function baselineOf(folder: string): Promise<Baseline | Skipped | null> {
       root,
       commit: head ?? (await git(folder, ["hash-object", "-t", "tree", "--stdin"])).output.trim(),
       isCommit: head !== null,
-      dirty: Boolean(head && (await ask(folder, ...DIFF, "--name-only", "-z", "HEAD", "--", "."))),
+      dirty: head !== null && (await isDirty(folder, root, head)),
       untracked: Object.fromEntries(await untrackedIn(folder, root)),
     };
   } catch (failure) {
     if (isProgramMissing(failure)) return { folder, skipped: "git" };
     throw failure;
+  }
+}
+
+async function isDirty(folder: string, root: string, head: string): Promise<boolean> {
+  try {
+    const { output } = await comparing(folder, root, (compare) => compare(head, ["--name-only", "-z"]));
+    return output !== "";
+  } catch (failure) {
+    if (isProgramMissing(failure)) throw failure;
+    return false;
   }
 }
 
@@ -130,11 +130,13 @@ async function diffSince({
 }: Baseline): Promise<SessionDiff> {
   const head = await headOf(folder);
   const [commits, total] = head ? await commitsIn(folder, isCommit ? `${commit}..HEAD` : "HEAD") : [[], 0];
-  const [statuses, counts, tracked] = await Promise.all([
-    git(folder, [...DIFF, "--name-status", "-z", commit, "--", "."]),
-    git(folder, [...DIFF, "--numstat", "-z", commit, "--", "."]),
-    git(folder, [...DIFF, commit, "--", "."], MOST_PATCH + 1024),
-  ]);
+  const [statuses, counts, tracked] = await comparing(folder, root, (compare) =>
+    Promise.all([
+      compare(commit, ["--name-status", "-z"]),
+      compare(commit, ["--numstat", "-z"]),
+      compare(commit, [], MOST_PATCH + 1024),
+    ]),
+  );
   const files = changedFiles(statuses.output, lineCounts(counts.output));
   let patch = tracked.output;
   let truncated = tracked.cut;

@@ -4,7 +4,8 @@ import { tmpdir } from "node:os";
 import { delimiter, join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { putStandInsFirst } from "../../platform/stand-ins.testing.ts";
-import { agentEnv, execLine, git, isProgramMissing, openUrl, runCommand, runFile } from "./process.ts";
+import { git } from "./git.ts";
+import { agentEnv, execLine, isProgramMissing, openUrl, runCommand, runFile } from "./process.ts";
 
 let folder: string;
 
@@ -98,7 +99,7 @@ test("git prints the same whatever the user has set, and its beginning when that
   const diff = ["diff", "--cached"];
   const whole = await git(folder, diff);
   expect(whole).toMatchObject({ cut: false, output: expect.stringMatching(/^diff --git a\/żółw b\/żółw\n/) });
-  const { output, cut } = await git(folder, diff, 1000);
+  const { output, cut } = await git(folder, diff, { most: 1000 });
   expect(cut).toBe(true);
   expect(whole.output.startsWith(output)).toBe(true);
 

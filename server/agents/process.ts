@@ -215,10 +215,10 @@ export async function runCommand(line: string, timeout?: number): Promise<string
   return code === 0 ? stdout : null;
 }
 
-type Output = { output: string; cut: boolean };
+export type Output = { output: string; cut: boolean };
 
 /** What a program prints, ended as soon as that is more than `most` bytes. */
-async function outputOf(
+export async function outputOf(
   command: Command,
   { timeout, most, ...options }: SpawnOptions & { timeout: number; most: number },
 ): Promise<Output> {
@@ -253,49 +253,6 @@ export async function runFile(
   } catch {
     return null;
   }
-}
-
-/** The user's own settings must not change what git prints, nor make it run another program. */
-const GIT_SETTINGS = [
-  "core.fsmonitor=false",
-  "core.quotePath=false",
-  "color.ui=false",
-  "log.showSignature=false",
-  "diff.noprefix=false",
-  "diff.mnemonicPrefix=false",
-  "diff.relative=false",
-].flatMap((setting) => ["-c", setting]);
-
-/** Unset for the child: they would point git to another working copy, or to another program. */
-const GIT_POINTERS = {
-  GIT_DIR: undefined,
-  GIT_WORK_TREE: undefined,
-  GIT_INDEX_FILE: undefined,
-  GIT_OBJECT_DIRECTORY: undefined,
-  GIT_EXTERNAL_DIFF: undefined,
-};
-
-/**
- * What a git command prints in a folder; `cut` when it is only the beginning, of `most` bytes and a little more.
- * It fails when the command does; `isProgramMissing` tells a computer without git from that.
- */
-export function git(folder: string, args: readonly string[], most = 4_194_304): Promise<Output> {
-  return outputOf(
-    { program: "git", args: ["--no-pager", ...GIT_SETTINGS, ...args] },
-    {
-      cwd: folder,
-      timeout: 20_000,
-      most,
-      env: {
-        ...agentEnv(),
-        ...GIT_POINTERS,
-        GIT_OPTIONAL_LOCKS: "0",
-        GIT_TERMINAL_PROMPT: "0",
-        GIT_PAGER: "cat",
-        PAGER: "cat",
-      },
-    },
-  );
 }
 
 /** Starts a program that goes on by itself, in a window of its own if it has one. Answers why it didn't start, or null. */

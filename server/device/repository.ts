@@ -1,7 +1,8 @@
-import { readFileSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import { identityOfUrl, remoteUrlOf, repoOf } from "../domain/repo-form.ts";
 import { repoRoot } from "./folders.ts";
+import { readForeign } from "./foreign-files.ts";
 
 /** Folders, in lower case, that a program may read only after the system has asked the user. Windows has none. */
 const GUARDED_FOLDERS: readonly string[] = [];
@@ -13,32 +14,27 @@ export function asks(path: string): boolean {
 }
 
 function readGuarded(path: string): string | null {
-  if (asks(path)) return null;
-  try {
-    return readFileSync(path, "utf8");
-  } catch {
-    return null;
-  }
+  return asks(path) ? null : (readForeign(path)?.toString("utf8") ?? null);
 }
 
-/** Where git keeps the working copy's repository: for a linked worktree, that of the main working copy. */
-function gitDirOf(folder: string): string | null {
-  const entry = join(folder, ".git");
+/** Where git keeps a working copy's own state, and where its repository: linked worktrees share one. */
+export function gitFolders(root: string): { own: string; shared: string } | null {
+  const entry = join(root, ".git");
   try {
-    if (statSync(entry).isDirectory()) return entry;
+    if (statSync(entry).isDirectory()) return { own: entry, shared: entry };
   } catch {
     return null;
   }
   const pointer = /^gitdir:(.*)$/m.exec(readGuarded(entry) ?? "")?.[1]?.trim();
   if (!pointer) return null;
-  const own = resolve(folder, pointer);
+  const own = resolve(root, pointer);
   const shared = readGuarded(join(own, "commondir"))?.trim();
-  return shared ? resolve(own, shared) : own;
+  return { own, shared: shared ? resolve(own, shared) : own };
 }
 
 /** The main working copy of a linked worktree; any other working copy is its own. */
 export function mainCheckout(folder: string): string {
-  const gitDir = gitDirOf(folder);
+  const gitDir = gitFolders(folder)?.shared;
   if (!gitDir || basename(gitDir) !== ".git") return folder;
   const main = dirname(gitDir);
   return main === resolve(folder) ? folder : main;
@@ -50,7 +46,7 @@ export function mainCheckout(folder: string): string {
  */
 export function repoIdentity(folder: string): string | null {
   const root = repoRoot(folder);
-  const gitDir = root && gitDirOf(root);
+  const gitDir = root && gitFolders(root)?.shared;
   const config = gitDir && readGuarded(join(gitDir, "config"));
   const url = config && remoteUrlOf(config);
   const identity = url && identityOfUrl(url);
