@@ -141,6 +141,11 @@ export async function startApp({
       // A server that has just started serves its first page slowly where much else runs.
       context.setDefaultNavigationTimeout(100_000);
       const page = await context.newPage();
+      // Whatever waits for a page that has crashed would go on until the test's time is up.
+      page.on("crash", () => {
+        pageErrors.push(`${path}: the page crashed`);
+        context.close();
+      });
       await page.goto(path);
       await answersInput(page);
       return page;

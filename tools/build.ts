@@ -44,9 +44,11 @@ function sourcesDigest() {
   const files = globSync(["{server,ui}/**/*", "package*.json", "tsconfig.json"], {
     cwd: root,
     withFileTypes: true,
-    exclude: ({ name }) => /^(\.next|data|next-env\.d\.ts|.*\.test\.tsx?)$/.test(name),
+    exclude: ({ name }) => /^(\.next|data)$/.test(name),
   });
-  const paths = files.filter((file) => file.isFile()).map((file) => join(file.parentPath, file.name));
+  const paths = files
+    .filter((file) => file.isFile() && !/^next-env\.d\.ts$|\.(test|testing)\.tsx?$/.test(file.name))
+    .map((file) => join(file.parentPath, file.name));
   for (const path of paths.sort()) digest.update(relative(root, path)).update(readFileSync(path));
   return digest.digest("hex");
 }

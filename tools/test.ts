@@ -1,5 +1,4 @@
 import manifest from "../package.json" with { type: "json" };
-import { buildWhenChanged } from "./build.ts";
 import { runPackage } from "./packages.ts";
 
 const CHECKS = {
@@ -8,17 +7,16 @@ const CHECKS = {
   "unused code": ["knip/bin/knip.js"],
 };
 
-/** `npm test`: the whole proof. With arguments, such as a file's name, it runs only those tests. */
+/** `npm test`: the whole proof, quickest first. With arguments, such as a file's name, it runs only those tests. */
 export default async function test(args: string[]) {
-  const checks =
-    args.length > 0
-      ? []
-      : [...Object.entries(CHECKS).map(([name, command]) => check(name, command)), checkNode()];
-  await buildWhenChanged();
-  const tests = await runPackage(["vitest/vitest.mjs", "run", ...args]);
-  const problems = (await Promise.all(checks)).filter((problem) => problem !== null);
-  for (const problem of problems) console.error(problem);
-  if (!tests.succeeded || problems.length > 0) process.exitCode = 1;
+  if (args.length === 0) {
+    const checks = [...Object.entries(CHECKS).map(([name, command]) => check(name, command)), checkNode()];
+    const problems = (await Promise.all(checks)).filter((problem) => problem !== null);
+    for (const problem of problems) console.error(problem);
+    if (problems.length > 0) process.exit(1);
+  }
+  const { succeeded } = await runPackage(["vitest/vitest.mjs", "run", ...args]);
+  if (!succeeded) process.exitCode = 1;
 }
 
 async function check(name: string, command: string[]): Promise<string | null> {

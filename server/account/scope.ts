@@ -3,9 +3,14 @@ import { MODE } from "../process/mode.ts";
 import type { AuthState } from "./connection.ts";
 import { nextStep } from "./routing.ts";
 
-/** Whose task notes this computer shows: an account's, those of the plan without one ("local"), or nobody's. */
+/** Whose plan is shown: an account's (its user's id), this computer's own ("local"), or none before a sign-in. */
+export function planOwner(state: AuthState | null): string | null {
+  if (!state && MODE === "desktop") return "local";
+  return nextStep(state) ? null : state!.user.id;
+}
+
+/** Whose task notes this computer shows. Its own plan has none until somebody chose to go without an account. */
 export function floatingTaskScope(state: AuthState | null): string | null {
   if (MODE !== "desktop") return null;
-  if (state) return nextStep(state) ? null : state.user.id;
-  return deviceConfig().withoutAccount ? "local" : null;
+  return state || deviceConfig().withoutAccount ? planOwner(state) : null;
 }

@@ -1,4 +1,5 @@
 import { authState, usesCloud } from "../account/connection.ts";
+import { planOwner } from "../account/scope.ts";
 import { thisDevice } from "../agents/this-device.ts";
 import { localNoteDisplays, noteDisplaysFresh } from "../device/note-displays.ts";
 import type { Device, DisplayInfo } from "../domain/types.ts";
@@ -40,7 +41,7 @@ export async function displayTarget(text?: string): Promise<{ device: Device; sn
   const { list, hereId } = await userComputers();
   const device = text === undefined ? list.find(({ id }) => id === hereId) : pickComputer(text, list);
   if (device) {
-    const scope = device.id === hereId && ((await authState())?.user.id ?? "local");
+    const scope = device.id === hereId && planOwner(await authState());
     const snapshot = (scope && localNoteDisplays(scope)) || (await store.getTaskNoteDisplays(device.id));
     if (noteDisplaysFresh(snapshot)) return { device, snapshot };
     refuse(`${device.name} is not reporting its displays. Open or update its Tavrenly desktop app first.`);

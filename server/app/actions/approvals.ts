@@ -1,4 +1,3 @@
-import { computerAccessProblem } from "../../account/connection.ts";
 import type { ActionResult } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
 import { approve, deny } from "../../sessions/approvals.ts";
@@ -7,8 +6,6 @@ import { refreshAndAnswer, refuse } from "./guard.ts";
 
 /** Does what waits for the user's leave on this computer: opens a session, or gives a project its folder. */
 export async function approveLaunchAction(approvalId: string): Promise<ActionResult> {
-  const access = await computerAccessProblem();
-  if (access) return refuse(access);
   if (MODE !== "desktop") return refuse("Only the desktop app starts sessions.");
   if (isFolderApproval(approvalId)) return refreshAndAnswer(await approveFolder(approvalId));
   const result = await approve(approvalId);

@@ -1,4 +1,4 @@
-import { computerAccessProblem, usesCloud } from "../../account/connection.ts";
+import { usesCloud } from "../../account/connection.ts";
 import { checkThisDevice } from "../../agents/tools.ts";
 import { commandProblem, type DeviceConfig, deviceConfig, updateDevice } from "../../device/config.ts";
 import { cleanDeviceName, isTerminal } from "../../domain/computers.ts";
@@ -27,8 +27,6 @@ const flagOf = (value: unknown) => (typeof value === "boolean" ? value : undefin
 
 /** Changes what is given of this computer's own settings. */
 export async function updateDeviceSettingsAction(given: Partial<DeviceSettings>): Promise<ActionResult> {
-  const access = await computerAccessProblem();
-  if (access) return refuse(access);
   if (MODE !== "desktop") return refuse("These are set in the Tavrenly desktop app.");
 
   const { terminal, remoteStart, remoteCode } = given;
@@ -66,8 +64,6 @@ export async function updateDeviceSettingsAction(given: Partial<DeviceSettings>)
 
 /** Without an account this computer's id may be empty. */
 export async function renameDeviceAction(deviceId: string, name: string): Promise<ActionResult> {
-  const access = await computerAccessProblem();
-  if (access) return refuse(access);
   const cleaned = cleanDeviceName(textOf(name));
   if (!cleaned) return refuse("Give the computer a name");
   const inCloud = await usesCloud();

@@ -35,3 +35,15 @@ export const plannerActions = {
   ...sessions,
   ...notes,
 };
+
+/** These start agents on a computer or control one: the route asks before them whether the caller may. */
+export const CONTROLS_COMPUTERS: ReadonlySet<string> = new Set<keyof typeof plannerActions>([
+  "startSessionAction",
+  "resumeSessionAction",
+  "reopenSessionAction",
+  "requestChangesAction",
+  "answerAskAction",
+  "approveLaunchAction",
+  "updateDeviceSettingsAction",
+  "renameDeviceAction",
+]);

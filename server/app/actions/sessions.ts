@@ -1,4 +1,3 @@
-import { computerAccessProblem } from "../../account/connection.ts";
 import { deviceIdFor, offeredDevice, runsHere, toolsHere } from "../../agents/this-device.ts";
 import { deviceConfig } from "../../device/config.ts";
 import { AGENT_LABEL, agentOf, SURFACES } from "../../domain/agents.ts";
@@ -39,8 +38,6 @@ export async function startSessionAction(
   place?: Surface | null,
   anyway = false,
 ): Promise<ActionResult> {
-  const access = await computerAccessProblem();
-  if (access) return refuse(access);
   if (!isSurface(place)) return refuse("Unknown place to run the session");
   if (agent !== null && !Object.hasOwn(AGENT_LABEL, agent)) return refuse("Unknown agent");
   const task = await store.getTask(taskId);
@@ -87,8 +84,6 @@ async function betterComputer(task: Task, agent: Agent, missingHere: string[]): 
 const isHere = ({ deviceId }: Session) => MODE === "desktop" && runsHere(deviceId);
 
 export async function resumeSessionAction(sessionId: string, place?: Surface | null): Promise<ActionResult> {
-  const access = await computerAccessProblem();
-  if (access) return refuse(access);
   if (!isSurface(place)) return refuse("Unknown place to open the session");
   const session = await store.getSession(sessionId);
   if (!session) return refuse("Session not found");
@@ -103,8 +98,6 @@ export async function resumeSessionAction(sessionId: string, place?: Surface | n
 
 /** Opens a session whose terminal is gone in a new one. */
 export async function reopenSessionAction(sessionId: string): Promise<ActionResult> {
-  const access = await computerAccessProblem();
-  if (access) return refuse(access);
   if (MODE !== "desktop") {
     return refuse("Reopen it from the Tavrenly desktop app on the computer it runs on.");
   }
@@ -116,8 +109,6 @@ export async function reopenSessionAction(sessionId: string): Promise<ActionResu
 }
 
 export async function requestChangesAction(sessionId: string, text: string): Promise<ActionResult> {
-  const access = await computerAccessProblem();
-  if (access) return refuse(access);
   const session = await store.getSession(sessionId);
   if (!session) return refuse("Session not found");
   if (!isHere(session)) {
@@ -166,8 +157,6 @@ const MOST_ANSWER = 20_000;
 
 /** Gives an agent the answer that it waits for: "allow" or "deny" where it asks for a permission. */
 export async function answerAskAction(askId: string, answer: string): Promise<ActionResult> {
-  const access = await computerAccessProblem();
-  if (access) return refuse(access);
   const ask = await askOf(askId);
   if (ask?.status !== "pending" || Date.parse(ask.expiresAt) <= Date.now()) {
     return refreshAndAnswer(refuse("The agent isn't waiting for this answer any more."));

@@ -1,13 +1,12 @@
 import { createHash, randomBytes } from "node:crypto";
 import { codeFreshUntil } from "../../account/codes.ts";
-import { type AuthState, authState } from "../../account/connection.ts";
+import { authState } from "../../account/connection.ts";
 import { nextStep } from "../../account/routing.ts";
-import { floatingTaskScope } from "../../account/scope.ts";
+import { floatingTaskScope, planOwner } from "../../account/scope.ts";
 import { deviceChanges } from "../../device/config.ts";
 import { attentionOf } from "../../domain/attention.ts";
 import { isLiveSession, LIVE_STATUSES } from "../../domain/sessions.ts";
 import type { AppState, LaunchRequest } from "../../domain/types.ts";
-import { MODE } from "../../process/mode.ts";
 import { processWide } from "../../process/process-wide.ts";
 import { oncePerRequest } from "../../process/request.ts";
 import { approvalItems, pendingApprovals } from "../../sessions/approvals.ts";
@@ -30,26 +29,23 @@ const NOTHING: Omit<AppState, "version"> = {
 /** The store counts its changes from each start anew, so every start has versions of its own. */
 const startToken = processWide("start-token", () => randomBytes(4).toString("hex"));
 
-/** The sign-in page that the caller is at. A computer used without an account has none. */
-const stepOf = (auth: AuthState | null) => (auth || MODE === "web" ? nextStep(auth) : null);
-
 /** Another text after every change that open pages follow. */
 export const stateVersion = oncePerRequest(async (): Promise<string> => {
   const auth = await authState();
-  const step = stepOf(auth);
-  if (step) return `${startToken}-${step}`;
-  const account = auth?.user.id.slice(0, 8) ?? "local";
+  const owner = planOwner(auth);
+  if (!owner) return `${startToken}-${nextStep(auth)}`;
   const held = approvalItems([]).map(({ id }) => id);
   const approvalsHash = createHash("sha1").update(held.join(","));
   // Both only grow, and so does their sum with every change.
   const changes = (await store.stateVersion()) + deviceChanges();
-  return [startToken, account, changes, approvalsHash.digest("hex").slice(0, 8)].join("-");
+  return [startToken, owner.slice(0, 8), changes, approvalsHash.digest("hex").slice(0, 8)].join("-");
 });
 
 /** Every window asks for this every few seconds, mostly while nothing has changed: then nothing is read again. */
 export async function appState(): Promise<AppState> {
   const auth = await authState();
-  if (stepOf(auth)) return { ...NOTHING, version: await stateVersion() };
+  const owner = planOwner(auth);
+  if (!owner) return { ...NOTHING, version: await stateVersion() };
 
   const now = Date.now();
   const [version, requests] = await Promise.all([
@@ -57,7 +53,7 @@ export async function appState(): Promise<AppState> {
     store.listLaunchRequests({ since: new Date(now - HALF_HOUR).toISOString(), limit: 50 }),
   ]);
   // The version names an account by a part of its id.
-  const ofAccount = `${version} ${auth?.user.id}`;
+  const ofAccount = `${version} ${owner}`;
   if (last.version !== ofAccount) {
     Object.assign(last, { records: await readRecords(requests), version: ofAccount });
   }

@@ -5,7 +5,7 @@ import { revokeSessionTokens } from "../../device/tokens.ts";
 import { oneLine, plainText, sameText } from "../../domain/text.ts";
 import type { Criterion, Task } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
-import { closeSession as close, finishTask as handBack } from "../../sessions/lifecycle.ts";
+import * as lifecycle from "../../sessions/lifecycle.ts";
 import { plannedFolder } from "../../sessions/place.ts";
 import { store } from "../../store/facade.ts";
 import { sessionCaller } from "../caller.ts";
@@ -62,7 +62,7 @@ export const finishTask = defineTool({
           caption: z.string().max(500).describe("What it shows").optional(),
         }),
       )
-      .max(20)
+      .max(20, "finish_task takes 20 images: add the others with attach_image first")
       .describe("Screenshots of the result, or other images that show it. Save them as files first")
       .optional(),
     verify: texts()
@@ -120,7 +120,7 @@ export const finishTask = defineTool({
     const stored = storeImages(images, plannedFolder(task));
     const session = await (async () => {
       const session = found ?? (await startOutsideSession(task));
-      await handBack(task.id, {
+      await lifecycle.finishTask(task.id, {
         sessionId: session.id,
         summary,
         by: "agent",
@@ -221,7 +221,8 @@ export const closeSession = defineTool({
   input: { session: z.string().describe("Session id from list_sessions") },
   async handler({ session: id }) {
     const sessionId = id.trim();
-    if (!(await close(sessionId))) refuse(`No session ${id}. list_sessions shows session ids.`);
+    if (!(await lifecycle.closeSession(sessionId)))
+      refuse(`No session ${id}. list_sessions shows session ids.`);
     const session = (await store.getSession(sessionId))!;
     const task = await store.getTask(session.taskId);
     const [line] = await sessionLines([session], new Map(task ? [[task.id, task]] : []));

@@ -5,12 +5,21 @@ import { POST } from "./route.ts";
 const KEY = "0123456789abcdef0123456789abcdef";
 const HOST = "127.0.0.1:4319";
 
-const { framework, renameAction } = vi.hoisted(() => ({
+const { framework, renameAction, startAction, accessProblem } = vi.hoisted(() => ({
   framework: { headers: new Headers() },
   renameAction: vi.fn(),
+  startAction: vi.fn(),
+  accessProblem: vi.fn(async () => "Use a second factor."),
 }));
 vi.mock("next/headers.js", () => ({ headers: async () => framework.headers }));
-vi.mock("../../../actions/index.ts", () => ({ plannerActions: { renameAction } }));
+vi.mock("../../../actions/index.ts", () => ({
+  plannerActions: { renameAction, startAction },
+  CONTROLS_COMPUTERS: new Set(["startAction"]),
+}));
+vi.mock("../../../../account/connection.ts", async (original) => ({
+  ...(await original<object>()),
+  computerAccessProblem: accessProblem,
+}));
 
 beforeEach(() => {
   vi.stubEnv("OMBRISK_UI_SECRET", KEY);
@@ -50,6 +59,12 @@ test("a page's call runs the action with its arguments, and answers what it answ
 test("what an action raises reaches the page in its own words", async () => {
   renameAction.mockRejectedValueOnce(new Error("That area is gone."));
   expect(await call()).toEqual([500, { error: "That area is gone." }]);
+});
+
+test("who may not control computers reads why, and only of what controls one", async () => {
+  expect(await call({}, "startAction")).toEqual([200, { ok: false, error: "Use a second factor." }]);
+  expect(startAction).not.toHaveBeenCalled();
+  expect(await call()).toEqual([200, null]);
 });
 
 test("nothing runs for other pages, other callers, older pages or unknown names", async () => {

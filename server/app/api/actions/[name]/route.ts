@@ -1,12 +1,13 @@
+import { computerAccessProblem } from "../../../../account/connection.ts";
 import { planInWindow } from "../../../../store/whole-plan/plan-in-use.ts";
-import { errorText, guardAction } from "../../../actions/guard.ts";
-import { plannerActions } from "../../../actions/index.ts";
+import { errorText, guardAction, refuse } from "../../../actions/guard.ts";
+import { CONTROLS_COMPUTERS, plannerActions } from "../../../actions/index.ts";
 
 type Action = (...given: unknown[]) => Promise<unknown>;
 
 const REPLACED = "Your plan was replaced meanwhile. Nothing was changed in the new one.";
 
-const refuse = (status: number, error: string) => Response.json({ error }, { status });
+const fail = (status: number, error: string) => Response.json({ error }, { status });
 
 /** A page of another origin can send a form here with the user's cookies, but neither JSON nor this origin. */
 function isOwnPage(headers: Headers): boolean {
@@ -15,19 +16,18 @@ function isOwnPage(headers: Headers): boolean {
 }
 
 export async function POST(request: Request, { params }: { params: Promise<{ name: string }> }) {
-  if (!isOwnPage(request.headers)) return refuse(403, "Only Tavrenly's own window can do that.");
-  if (!request.headers.get("content-type")?.startsWith("application/json")) return refuse(415, "Send JSON.");
+  if (!isOwnPage(request.headers)) return fail(403, "Only Tavrenly's own window can do that.");
+  if (!request.headers.get("content-type")?.startsWith("application/json")) return fail(415, "Send JSON.");
 
   // Positions and meanings of arguments may have changed since an older page was loaded.
   const build = request.headers.get("x-tavrenly-build");
-  if (build && build !== process.env.TAVRENLY_BUILD)
-    return refuse(409, "This page is older than the server.");
+  if (build && build !== process.env.TAVRENLY_BUILD) return fail(409, "This page is older than the server.");
 
   const { name } = await params;
-  if (!Object.hasOwn(plannerActions, name)) return refuse(404, "There is no such action.");
+  if (!Object.hasOwn(plannerActions, name)) return fail(404, "There is no such action.");
   const action = (plannerActions as Record<string, Action>)[name]!;
   const given: unknown = await request.json().catch(() => null);
-  if (!Array.isArray(given)) return refuse(400, "Send the arguments as a list.");
+  if (!Array.isArray(given)) return fail(400, "Send the arguments as a list.");
 
   try {
     await guardAction();
@@ -36,10 +36,12 @@ export async function POST(request: Request, { params }: { params: Promise<{ nam
     if (plan && plan !== (await planInWindow())) {
       return Response.json({ error: REPLACED, refresh: true }, { status: 412 });
     }
+    const access = CONTROLS_COMPUTERS.has(name) && (await computerAccessProblem());
+    if (access) return Response.json(refuse(access));
     return Response.json((await action(...given)) ?? null);
   } catch (failure) {
-    if (failure instanceof Error && failure.name === "NotSignedIn") return refuse(401, failure.message);
+    if (failure instanceof Error && failure.name === "NotSignedIn") return fail(401, failure.message);
     console.error(`[ombrisk] ${name} failed`, failure);
-    return refuse(500, errorText(failure));
+    return fail(500, errorText(failure));
   }
 }
