@@ -11,7 +11,7 @@ import { Icon } from "../shell/icons.tsx";
 import { takeFromLastPage, useNextPage } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { Button, toast } from "../shell/ui.tsx";
-import { type ActivityValues, activityValues, endOf, isChanged, summaryOf } from "./activity-values.ts";
+import { type ActivityValues, activityValues, endToSave, isChanged, summaryOf } from "./activity-values.ts";
 import { Chip, dayAndTime, LengthMenu, Summary, WeeklyToggle } from "./chips.tsx";
 import { DateField } from "./date-picker.tsx";
 import { withTimeOfDay } from "./date-values.ts";
@@ -80,7 +80,7 @@ function Editor({ areas, opened, isGone, onClose }: EditorProps) {
     // Sent twice, a change of the day would move a weekly activity twice.
     if (pending) return;
     if (isGone) return toast(t("That activity is no longer in the calendar"), "error");
-    const end = endOf(values);
+    const end = endToSave(values, occurrence);
     if (!title) return toast(t("Give it a title first"), "error");
     if (!end) {
       return toast(t("That runs past midnight. An activity starts and ends on the same day."), "error");

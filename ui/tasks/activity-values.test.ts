@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { createTranslator } from "../../server/domain/translate.ts";
 import type { EventOccurrence } from "../../server/domain/types.ts";
-import { activityValues, endOf, isChanged, summaryOf } from "./activity-values.ts";
+import { activityValues, endOf, endToSave, isChanged, summaryOf } from "./activity-values.ts";
 
 const gym = (start: string, end: string, weekly = false): EventOccurrence => ({
   ...{ eventId: 1, title: "Gym", areaId: "health", done: false, weekly },
@@ -20,6 +20,13 @@ test("an activity ends on the day it starts, at midnight a minute early", () => 
   expect(activityValues(gym("23:00", "23:59")).minutes).toBe(59);
   const shift = { ...gym("", ""), start: "2027-03-28T01:00", end: "2027-03-28T05:00" };
   expect(activityValues(shift).minutes).toBe(240);
+});
+
+test("times that nobody changed are saved as they are, past midnight too", () => {
+  const night = { ...gym("23:30", ""), end: "2025-03-15T00:30" };
+  const values = { ...activityValues(night), title: "Swim" };
+  expect(endToSave(values, night)).toBe(night.end);
+  expect(endToSave({ ...values, start: "2025-03-14T23:15" }, night)).toBe(null);
 });
 
 test("blanks around the title change nothing", () => {

@@ -37,6 +37,12 @@ export function endOf({ start, minutes }: ActivityValues): string | null {
   return end > MIDNIGHT ? null : `${dateOnly(start)}T${hhmm(Math.min(end, MIDNIGHT - 1))}`;
 }
 
+/** Its times as they were still hold, though one that was entered late may end on the next day. */
+export function endToSave(values: ActivityValues, occurrence: EventOccurrence): string | null {
+  const { start, minutes } = activityValues(occurrence);
+  return values.start === start && values.minutes === minutes ? occurrence.end : endOf(values);
+}
+
 /** When it takes place, and what a change does to its other weeks. */
 export function summaryOf(values: ActivityValues, wasWeekly: boolean, t: Translator): string {
   const { start, weekly } = values;

@@ -131,6 +131,17 @@ test("moving one occurrence of a weekly activity moves the series", async () => 
   expect(await actions.setEventDoneAction(id, "2026-13-01", true)).toMatchObject({
     error: "That isn't a day",
   });
+
+  const night = { start: "2026-03-06T23:30", end: "2026-03-07T00:30" };
+  await store.updateEvent(id, night);
+  const nextWeek = { start: "2026-03-13T23:30", end: "2026-03-14T00:30" };
+  const renamed = { ...nextWeek, title: "Night shift", weekly: true };
+  expect(await actions.updateEventAction(id, nextWeek.start, renamed)).toMatchObject({ ok: true });
+  expect(await store.getEvent(id)).toMatchObject({ ...night, title: "Night shift" });
+  const later = { ...renamed, start: "2026-03-13T23:45" };
+  expect(await actions.updateEventAction(id, nextWeek.start, later)).toMatchObject({
+    error: "An activity starts and ends on the same day",
+  });
 });
 
 test("areas and projects keep the order they are given, and only what moves is written", async () => {

@@ -7,6 +7,7 @@ import {
   timeOf,
   toDateTimeStr,
 } from "../../domain/dates.ts";
+import { expandOccurrences } from "../../domain/events.ts";
 import type { ActionResult } from "../../domain/types.ts";
 import type { EventInput } from "../../store/contract.ts";
 import { store } from "../../store/facade.ts";
@@ -48,14 +49,18 @@ export async function updateEventAction(
   if (title.length > 200) return refuse("Keep the title under 200 characters");
   let { start, end } = edit;
   if (![occurrence, start, end].every(isLocalDateTime)) return refuse("That isn't a day and time");
-  if (dateOnly(start) !== dateOnly(end)) return refuse("An activity starts and ends on the same day");
-  if (end <= start) return refuse("The end has to be after the start");
+  // One that was entered late in the evening may last past midnight: what nobody changed is no reason to refuse.
+  const before = began ?? expandOccurrences([event], dateOnly(occurrence), dateOnly(occurrence))[0];
+  if (start !== before?.start || end !== before.end) {
+    if (dateOnly(start) !== dateOnly(end)) return refuse("An activity starts and ends on the same day");
+    if (end <= start) return refuse("The end has to be after the start");
+  }
 
   const weekly = edit.weekly === true;
   if (weekly && event.recurrence === "weekly") {
-    const day = addDaysStr(event.start, dayDiff(occurrence, start));
-    start = `${day}T${timeOf(start)}`;
-    end = `${day}T${timeOf(end)}`;
+    const shift = dayDiff(occurrence, event.start);
+    start = `${addDaysStr(start, shift)}T${timeOf(start)}`;
+    end = `${addDaysStr(end, shift)}T${timeOf(end)}`;
   }
   const areaId = edit.areaId ?? null;
   const moved = !began || (["start", "end", "weekly"] as const).some((field) => edit[field] !== began[field]);
