@@ -30,6 +30,7 @@ test("today shows each task once: what is late, what is due, then what was plann
     "Due today: due soon, due, due at five, done today",
     "Planned for today: planned, planned, due Friday",
   ]);
+  expect(groups.map(({ add }) => add?.plannedDate)).toEqual([undefined, today, today]);
   expect(todayGroups([], today)).toEqual([]);
 });
 

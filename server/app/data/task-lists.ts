@@ -65,6 +65,7 @@ export function todayGroups(tasks: readonly Task[], today: string): TaskGroup[] 
       else if (task.plannedDate === today) planned.push(task);
     } else if (day === today && task.completedAt && dateOnly(task.completedAt) === today) due.push(task);
   }
+  const add = { plannedDate: today };
   const groups: TaskGroup[] = [
     {
       id: "overdue",
@@ -72,8 +73,8 @@ export function todayGroups(tasks: readonly Task[], today: string): TaskGroup[] 
       tone: "danger",
       tasks: overdue.sort((one, other) => byText(one.dueDate!, other.dueDate!)),
     },
-    { id: "due", name: "Due today", tasks: due.sort(byUrgency) },
-    { id: "planned", name: "Planned for today", tasks: planned.sort(byUrgency), add: { plannedDate: today } },
+    { id: "due", name: "Due today", tasks: due.sort(byUrgency), add },
+    { id: "planned", name: "Planned for today", tasks: planned.sort(byUrgency), add },
   ];
   return groups.filter((group) => group.tasks.length > 0);
 }

@@ -83,16 +83,16 @@ export function offscreenText({ s, e }: Span, from: string, t: Translator) {
   return { side: "right", text: `${fmtShort(dayAt(from, s), t.language)} ›` } as const;
 }
 
-/** `due` is that of a preview, which may be the first the task gets. */
-export function dueTitle(
-  dueDate: string | null,
-  due: number,
-  { from, nowPos }: TimelineScale,
-  t: Translator,
-) {
-  const day = fmtDay(dueDate ?? dayAt(from, Math.ceil(due) - 1), t.language);
-  const time = timeOf(dueDate);
-  return t(due < nowPos ? "Overdue, was due {0}" : "Due {0}", [time ? `${day}, ${time}` : day]);
+/** The flag of a due date. `due` is that of a preview, which may be the first the task gets. */
+export function dueFlag(task: DrawnTask, due: number, { from, nowPos }: TimelineScale, t: Translator) {
+  const day = fmtDay(task.dueDate ?? dayAt(from, Math.ceil(due) - 1), t.language);
+  const time = timeOf(task.dueDate);
+  const isOpen = isOpenTask(task);
+  const isOverdue = isOpen && due < nowPos;
+  return {
+    title: t(isOverdue ? "Overdue, was due {0}" : "Due {0}", [time ? `${day}, ${time}` : day]),
+    color: isOverdue ? "text-danger" : isOpen ? "text-mut" : "text-dim",
+  };
 }
 
 const STATUS_WORDS = /* translated */ {

@@ -12,7 +12,7 @@ import type { BarPart } from "./bar-drag.ts";
 import {
   barStyle,
   barTrail,
-  dueTitle,
+  dueFlag,
   labelPlace,
   offscreenText,
   rightOf,
@@ -62,6 +62,7 @@ export function TaskBar({
   const edge = Math.min(8, Math.floor((box.width - 8) / 2));
   const { flag, dot, after } = barTrail(span, box, scale, { deadlines: layers.deadlines, dot: look.dot });
   const label = dragText ?? state.short;
+  const due = flag === null ? null : { left: flag, ...dueFlag(task, span.due!, scale, t) };
   const place = labelPlace(label, box, after, scale.gridW, look.check);
   return (
     <>
@@ -117,14 +118,11 @@ export function TaskBar({
             />
           </>
         )}
-        {flag !== null && (
+        {due && (
           <span
-            title={dueTitle(task.dueDate, span.due!, scale, t)}
-            className={cx(
-              "pointer-events-auto top-[7px]",
-              !isOpenTask(task) ? "text-dim" : span.due! < scale.nowPos ? "text-danger" : "text-mut",
-            )}
-            style={{ left: flag }}
+            title={due.title}
+            className={cx("pointer-events-auto top-[7px]", due.color)}
+            style={{ left: due.left }}
             // It lies on the handle of the bar's end.
             onPointerDown={onLinkDrag && ((press) => onLinkDrag(press, row, "end"))}
           >
