@@ -66,6 +66,10 @@ test("events read as one line, in the system's words or the agent's own", () => 
   expect(eventLine(event("question", "Waiting for you"), "pl")).toBe("Waiting for you");
   expect(eventLine(event("waiting", "Waiting for you"), "pl")).toBe("Czeka na Ciebie");
   expect(eventLine(event("working", "Codex is working again"), "pl")).toBe("Codex znów pracuje");
+  expect(eventLine(event("finished", "You marked it finished: Tested"), "pl")).toBe(
+    "Oznaczono jako ukończone: Tested",
+  );
+  expect(eventLine(event("finished", "Checked"), "pl")).toBe("Checked");
   expect(eventLine(event("started"))).toBe("started");
   const runs = event(
     "environment",

@@ -111,10 +111,12 @@ function isRestart({ kind, text }: SessionEvent): boolean {
   return kind === "changes_requested" || (kind === "resumed" && /^Reopened in a (new )?terminal/.test(text));
 }
 
-export function eventLine(
-  { kind, text }: Pick<SessionEvent, "kind" | "text">,
-  language: Language = "en",
-): string {
+/** The user may end the work in the agent's place. */
+export const endedByYou = ({ kind, text }: Pick<SessionEvent, "kind" | "text">) =>
+  kind === "finished" && text.startsWith("You marked it finished");
+
+export function eventLine(event: Pick<SessionEvent, "kind" | "text">, language: Language = "en"): string {
+  const { kind, text } = event;
   const t = createTranslator(language);
   if (kind === "plan") {
     const steps = text.split("\n").filter((line) => /^\[[ x]\] /.test(line));
@@ -122,7 +124,7 @@ export function eventLine(
     return t("Plan: {0} of {1} steps done", [done.length, steps.length]);
   }
   if (kind === "environment") return environmentText(text || kind, t);
-  return WRITTEN_HERE.includes(kind) ? t.generated(text || kind) : text || kind;
+  return WRITTEN_HERE.includes(kind) || endedByYou(event) ? t.generated(text || kind) : text || kind;
 }
 
 /** What an agent says it runs with is put together from these words and from names. */

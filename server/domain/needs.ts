@@ -1,5 +1,6 @@
 import { TOOL_NAME } from "./agents.ts";
 import { deviceOnline } from "./computers.ts";
+import { createTranslator, listOf } from "./translate.ts";
 import type { Agent, Device } from "./types.ts";
 
 export const MAX_NEEDS = 10;
@@ -40,11 +41,8 @@ export function missingOn(needs: readonly string[], device: Device, agent: Agent
   return missingFrom(needs, toolsOn(device, agent));
 }
 
-/** The names as running text: "a, b and c". */
-export function needList(names: readonly string[]): string {
-  if (names.length < 2) return names.join("");
-  return `${names.slice(0, -1).join(", ")} and ${names.at(-1)}`;
-}
+/** The names for a sentence that is written in English. */
+export const needList = (names: readonly string[]): string => listOf(names, createTranslator("en"));
 
 /** The computer that should run a task with these needs: the one asked for, else the default one, if online. */
 export function deviceWithNeeds(

@@ -3,7 +3,7 @@ import { dateOnly, dayDiff, fmtShort, parseLocal, timeOf, toDateStr } from "./da
 import { type HeldOutcomes, holdsUp } from "./next-task.ts";
 import { isLiveSession } from "./sessions.ts";
 import { STATUS_LABEL, tasksById } from "./tasks.ts";
-import { createTranslator, type Translator } from "./translate.ts";
+import { createTranslator, listOf, type Translator } from "./translate.ts";
 import type { Session, Task, TaskEdge } from "./types.ts";
 
 /** Each task's newest session, by the task's id. */
@@ -122,11 +122,11 @@ function dependencyState(
 
   const keys = holding.map((from) => from.key);
   if (holding.every((from) => from.status === "review")) {
-    return { text: t("When you mark {0} done", [list(keys, t)]), short: t("Waits for you"), tone: "next" };
+    return { text: t("When you mark {0} done", [listOf(keys, t)]), short: t("Waits for you"), tone: "next" };
   }
   const prefix = task.key.slice(0, task.key.indexOf("-") + 1);
   const short = keys.map((key) => (key.startsWith(prefix) ? key.slice(prefix.length) : key));
-  const waitsFor = (names: readonly string[]) => t("Waits for {0}", [list(names, t)]);
+  const waitsFor = (names: readonly string[]) => t("Waits for {0}", [listOf(names, t)]);
   return { text: waitsFor(keys), short: waitsFor(short), tone: "queued" };
 }
 
@@ -160,8 +160,3 @@ function relative(date: string, today: string, t: Translator): string {
 }
 
 const weekday = (date: string, t: Translator) => t.date(parseLocal(date), "EEE");
-
-/** WRK-1, WRK-2 and WRK-3. */
-function list(keys: readonly string[], t: Translator): string {
-  return keys.length < 2 ? keys.join("") : `${keys.slice(0, -1).join(", ")} ${t("and")} ${keys.at(-1)}`;
-}

@@ -23,6 +23,10 @@ test("the planner's finished sentences are Polish with their days and long paths
     "WRK-1 comes back as WRK-2 on Wed, 30 Dec": "WRK-1 wróci jako WRK-2 w dniu śr., 30 gru",
     "Can't use C:\\Users\\anna\\Documents\\projects\\website: That folder doesn't exist.":
       "Nie można użyć C:\\Users\\anna\\Documents\\projects\\website: Ten folder nie istnieje.",
+    "The Claude app isn't installed on this computer.":
+      "Aplikacja Claude: tego programu nie ma na tym komputerze.",
+    "A-1 needs supabase, Figma and Gmail, which Codex doesn't have on this computer. Desk has everything it needs.":
+      "A-1 wymaga narzędzi, których Codex nie ma na tym komputerze: supabase, Figma i Gmail. Ma je wszystkie Desk.",
   };
   for (const [sentence, inPolish] of Object.entries(cases)) expect(polish.generated(sentence)).toBe(inPolish);
 });

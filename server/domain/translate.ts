@@ -55,6 +55,10 @@ function translator(language: Language): Translator {
   });
 }
 
+/** The names as running text: "a, b and c". */
+export const listOf = (names: readonly string[], t: Translator): string =>
+  names.length < 2 ? names.join("") : t("{0} and {1}", [names.slice(0, -1).join(", "), names.at(-1)!]);
+
 function englishNoun(count: number, noun: Noun): string {
   if (count === 1) return noun;
   return noun === "activity" ? "activities" : `${noun}s`;

@@ -5,10 +5,10 @@ type Choice<Value> = { value: Value; label: string; hint?: string };
 /* How the notes of a screen can look and stand, in the order of the controls. */
 
 export const SIZES: (Choice<NoteSettings["size"]> & { name: string })[] = [
-  { value: "xs", label: "XS", name: "Extra small", hint: "Titles only" },
-  { value: "small", label: "S", name: "Small" },
-  { value: "medium", label: "M", name: "Medium" },
-  { value: "large", label: "L", name: "Large" },
+  { value: "xs", label: "XS", name: "Extra small task notes", hint: "Titles only" },
+  { value: "small", label: "S", name: "Small task notes" },
+  { value: "medium", label: "M", name: "Medium task notes" },
+  { value: "large", label: "L", name: "Large task notes" },
 ];
 
 export const ARRANGEMENTS: (Choice<NoteSettings["arrangement"]> & { drawing: string })[] = [

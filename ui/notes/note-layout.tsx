@@ -122,7 +122,7 @@ function Settings({
           options={SIZES.map(({ value, label, name, hint }) => ({
             value,
             label: t(label),
-            name: t("{0} task notes", [t(name)]),
+            name: t(name),
             hint: hint && t(hint),
           }))}
           onChange={(size) => set({ size })}

@@ -2,7 +2,7 @@
 
 import { type Dispatch, type SetStateAction, useEffect, useEffectEvent, useMemo, useState } from "react";
 import type { FoundWork } from "../../server/domain/found-work.ts";
-import type { Translator } from "../../server/domain/translate.ts";
+import { listOf, type Translator } from "../../server/domain/translate.ts";
 import type { Area } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
@@ -147,15 +147,12 @@ export function ImportProjects({ areas, auto = false, onClose }: ImportProps) {
           disabled={pending || parts.length === 0 || (needsArea && !target)}
           onClick={add}
         >
-          {parts.length > 0 ? t("Add {0}", [listed(parts, t)]) : t("Add projects")}
+          {parts.length > 0 ? t("Add {0}", [listOf(parts, t)]) : t("Add projects")}
         </Button>
       </footer>
     </Dialog>
   );
 }
-
-const listed = (parts: string[], t: Translator) =>
-  parts.length > 1 ? t("{0} and {1}", [parts.slice(0, -1).join(", "), parts.at(-1)!]) : parts[0]!;
 
 function introduction({ isAnyOpen, joining }: ImportPlan, t: Translator): string {
   if (!isAnyOpen) {

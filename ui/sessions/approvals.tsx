@@ -1,8 +1,7 @@
 "use client";
 
 import { useRef } from "react";
-import { needList } from "../../server/domain/needs.ts";
-import type { Translator } from "../../server/domain/translate.ts";
+import { listOf, type Translator } from "../../server/domain/translate.ts";
 import type { ActionResult, ApprovalItem } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
@@ -92,7 +91,7 @@ function Card({ item, now, onRefuse, onAllow }: CardProps) {
         <p>
           {t(
             "It needs {0}, which the agent doesn't have on this computer. Another of your computers may: refuse this and send it there with Run on a computer.",
-            [t.generated(needList(missing))],
+            [listOf(missing, t)],
           )}
         </p>
       )}

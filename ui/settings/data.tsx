@@ -2,7 +2,7 @@
 
 import { useState } from "react";
 import { fmtShort, fmtTime } from "../../server/domain/dates.ts";
-import type { Translator } from "../../server/domain/translate.ts";
+import { listOf, type Translator } from "../../server/domain/translate.ts";
 import type { ActionResult, DataCopy, DataSummary } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
@@ -49,9 +49,7 @@ export function copyContents(counts: DataSummary, t: Translator): string {
   const parts = COUNTED.filter(([field]) => counts[field] > 0).map(([field, noun]) =>
     t.count(counts[field], noun),
   );
-  const last = parts.pop();
-  if (!last) return t.count(counts.areas, "area");
-  return parts.length > 0 ? t("{0} and {1}", [parts.join(", "), last]) : last;
+  return listOf(parts, t) || t.count(counts.areas, "area");
 }
 
 const copyTime = ({ at }: DataCopy, { language }: Translator) => `${fmtShort(at, language)}, ${fmtTime(at)}`;

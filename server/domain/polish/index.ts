@@ -1,5 +1,6 @@
 import type { Day, Month } from "date-fns";
 import { pl } from "date-fns/locale/pl";
+import { APP_LABEL, CLOUD_LABEL } from "../agents.ts";
 import actions from "./actions.json" with { type: "json" };
 import calendar from "./calendar.json" with { type: "json" };
 import cloud from "./cloud.json" with { type: "json" };
@@ -102,6 +103,13 @@ function dayInPolish(value: string): string | null {
   return `${pl.localize.day(weekdayAt as Day, { width })}, ${day} ${pl.localize.month(monthAt as Month, { width })}`;
 }
 
-export const polish = { texts, locale: pl, nounFor, sentence: sentenceTranslator(texts, dayInPolish) };
+const ownNames = [...Object.values(APP_LABEL), ...Object.values(CLOUD_LABEL)];
+
+export const polish = {
+  texts,
+  locale: pl,
+  nounFor,
+  sentence: sentenceTranslator(texts, dayInPolish, ownNames),
+};
 
 export type Polish = typeof polish;

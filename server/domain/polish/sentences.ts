@@ -61,11 +61,12 @@ const tells = ({ pieces, fixed }: Template, text: string) =>
 
 /**
  * Translates sentences that were written in English with their values already in them. `dayOf` gives what is said
- * for a value that is a day.
+ * for a value that is a day. `ownNames` look like names that the user gave, and are the planner's.
  */
 export function sentenceTranslator(
   texts: ReadonlyMap<string, string>,
   dayOf: (value: string) => string | null = () => null,
+  ownNames: readonly string[] = [],
 ): (sentence: string) => string {
   const templates = [...texts.keys()]
     .filter((key) => PLACEHOLDER.test(key))
@@ -107,7 +108,7 @@ export function sentenceTranslator(
 
   /** `inside`: the text stands in a sentence, so it may be somebody's own words. */
   function translated(text: string, inside: boolean): string {
-    if (inside && couldBeName(text)) return text;
+    if (inside && couldBeName(text) && !ownNames.includes(text)) return text;
     const whole = texts.get(text);
     if (whole !== undefined) return whole;
 

@@ -1,7 +1,7 @@
 import { memo, type ReactNode } from "react";
 import type { SessionItem, SessionWork } from "../../../server/app/data/sessions.ts";
 import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL } from "../../../server/domain/agents.ts";
-import { environmentText, eventLine, mcpProblemsOf } from "../../../server/domain/attention.ts";
+import { endedByYou, environmentText, eventLine, mcpProblemsOf } from "../../../server/domain/attention.ts";
 import { dateOnly, fmtSpan } from "../../../server/domain/dates.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { Agent, SessionEvent } from "../../../server/domain/types.ts";
@@ -104,11 +104,7 @@ export const EventLog = memo(function EventLog({ events, agent, today }: LogProp
   );
 });
 
-/** The user may have ended the work in the agent's place. */
-function lineOf(event: SessionEvent, agent: Agent, t: Translator): string {
-  const { kind, text } = event;
-  if (kind !== "finished") return eventLine(event, t.language);
-  return text.startsWith("You marked it finished")
-    ? t.generated(text)
-    : t("{0} marked it finished", [SHORT_AGENT[agent]]);
-}
+const lineOf = (event: SessionEvent, agent: Agent, t: Translator) =>
+  event.kind === "finished" && !endedByYou(event)
+    ? t("{0} marked it finished", [SHORT_AGENT[agent]])
+    : eventLine(event, t.language);
