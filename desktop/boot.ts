@@ -1,5 +1,5 @@
-import { setLanguageCookie } from "./channels.ts";
 import { ORIGIN, PORT } from "./http.ts";
+import { setLanguageCookie } from "./language.ts";
 import { reloadNotes } from "./notes/windows.ts";
 import { quit, startServer } from "./server-process.ts";
 import type { Desktop } from "./state.ts";

@@ -1,5 +1,6 @@
 import { contextBridge, ipcRenderer } from "electron";
 import type { DesktopBridge } from "../ui/shell/bridge.ts";
+import { CHANNELS, type News, type Question, type ValueOf, type Wish } from "./channels.ts";
 import {
   isDisplayRequest,
   isLanguage,
@@ -12,43 +13,49 @@ import {
 
 /** Hands the page each message that is what it should be. */
 const listen =
-  <Value>(channel: string, isValid: (value: unknown) => value is Value) =>
-  (listener: (value: Value) => void) => {
+  <Name extends News>(name: Name, isValid: (value: unknown) => value is ValueOf<Name>) =>
+  (listener: (value: ValueOf<Name>) => void) => {
     const hear = (_event: unknown, value: unknown) => {
       if (isValid(value)) listener(value);
     };
-    ipcRenderer.on(channel, hear);
+    ipcRenderer.on(CHANNELS[name], hear);
     return () => {
-      ipcRenderer.off(channel, hear);
+      ipcRenderer.off(CHANNELS[name], hear);
     };
   };
 
+const say = <Name extends Wish>(name: Name, ...given: Parameters<DesktopBridge[Name]>) =>
+  ipcRenderer.send(CHANNELS[name], ...given);
+
+const ask =
+  <Name extends Question>(name: Name) =>
+  (...given: Parameters<DesktopBridge[Name]>) =>
+    ipcRenderer.invoke(CHANNELS[name], ...given);
+
 const bridge = {
   setLanguage(language) {
-    if (isLanguage(language)) ipcRenderer.send("tavrenly:set-language", language);
+    if (isLanguage(language)) say("setLanguage", language);
   },
-  onLanguageChanged: listen("tavrenly:language-changed", isLanguage),
+  onLanguageChanged: listen("onLanguageChanged", isLanguage),
   initialTheme: process.argv.includes("--tavrenly-theme=light") ? "light" : "dark",
   setTheme(theme, preference) {
-    if (!isTheme(theme)) return;
-    ipcRenderer.send("tavrenly:set-theme", theme, preference === "system" ? "system" : theme);
+    if (isTheme(theme)) say("setTheme", theme, preference === "system" ? "system" : theme);
   },
-  pickFolder: (near) => ipcRenderer.invoke("tavrenly:pick-folder", typeof near === "string" ? near : null),
-  floatTask: (id, scope, createdAt) => ipcRenderer.invoke("tavrenly:float-task", id, scope, createdAt),
-  closeTaskNote: () => ipcRenderer.invoke("tavrenly:close-task-note"),
-  taskNotesState: () => ipcRenderer.invoke("tavrenly:task-notes-state"),
-  toggleTaskNotes: () => ipcRenderer.invoke("tavrenly:toggle-task-notes"),
-  taskNoteLayout: () => ipcRenderer.invoke("tavrenly:task-note-layout"),
-  chooseTaskNoteDisplay: (requestId, answer) =>
-    ipcRenderer.invoke("tavrenly:choose-task-note-display", requestId, answer),
-  onTaskNoteDisplayRequest: listen("tavrenly:task-note-display-request", isDisplayRequest),
-  setTaskNoteLayout: (change) => ipcRenderer.invoke("tavrenly:set-task-note-layout", change),
-  reportTaskNote: (report) => ipcRenderer.send("tavrenly:task-note-metadata", report),
-  onTaskNoteStyle: listen("tavrenly:task-note-style", isNoteStyle),
-  onTaskNoteTheme: listen("tavrenly:task-note-theme", isNoteTheme),
-  onTaskNotesChanged: listen("tavrenly:task-notes-changed", isNotesState),
-  showFloatingTask: (href) => ipcRenderer.invoke("tavrenly:show-floating-task", href),
-  onTaskNoteVersion: listen("tavrenly:task-note-version", isNoteVersion),
+  pickFolder: (near) => ask("pickFolder")(typeof near === "string" ? near : null),
+  floatTask: ask("floatTask"),
+  closeTaskNote: ask("closeTaskNote"),
+  taskNotesState: ask("taskNotesState"),
+  toggleTaskNotes: ask("toggleTaskNotes"),
+  taskNoteLayout: ask("taskNoteLayout"),
+  chooseTaskNoteDisplay: ask("chooseTaskNoteDisplay"),
+  onTaskNoteDisplayRequest: listen("onTaskNoteDisplayRequest", isDisplayRequest),
+  setTaskNoteLayout: ask("setTaskNoteLayout"),
+  reportTaskNote: (report) => say("reportTaskNote", report),
+  onTaskNoteStyle: listen("onTaskNoteStyle", isNoteStyle),
+  onTaskNoteTheme: listen("onTaskNoteTheme", isNoteTheme),
+  onTaskNotesChanged: listen("onTaskNotesChanged", isNotesState),
+  showFloatingTask: ask("showFloatingTask"),
+  onTaskNoteVersion: listen("onTaskNoteVersion", isNoteVersion),
 } satisfies DesktopBridge;
 
 contextBridge.exposeInMainWorld("tavrenlyDesktop", bridge);

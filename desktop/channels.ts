@@ -1,80 +1,69 @@
-import { statSync } from "node:fs";
-import { isAbsolute } from "node:path";
-import { LANGUAGE_COOKIE } from "../server/domain/translate.ts";
-import type { Language, Theme } from "../server/domain/types.ts";
-import { isLanguage, isTheme } from "./choices.ts";
-import { ORIGIN } from "./http.ts";
-import { isPlanner, overlayFor } from "./main-window.ts";
-import { updateAppMenu, updateTrayMenu } from "./menus.ts";
-import { registerTaskNoteControls } from "./notes/controls.ts";
-import { recolourNotes } from "./notes/windows.ts";
-import { type Desktop, THEME_COLORS } from "./state.ts";
-import { desktopText } from "./texts.ts";
-import { readState, writeState } from "./window-state.ts";
+import type { DesktopBridge } from "../ui/shell/bridge.ts";
+import type { Contents, Message, Shell } from "./shell.ts";
 
-/** Hears what the pages ask of the desktop through the bridge. */
-export function openChannels(desktop: Desktop): void {
-  const { ipcMain } = desktop.shell;
-  ipcMain.on("tavrenly:set-language", (event, language) => {
-    if (isPlanner(desktop, event) && isLanguage(language)) setLanguage(desktop, language);
-  });
-  ipcMain.on("tavrenly:set-theme", (event, theme, preference) => {
-    if (isPlanner(desktop, event) && isTheme(theme)) setTheme(desktop, theme, preference === "system");
-  });
-  ipcMain.handle("tavrenly:pick-folder", (event, near) =>
-    isPlanner(desktop, event) ? pickFolder(desktop, near) : null,
-  );
-  registerTaskNoteControls(desktop);
+/** Pages and the desktop process say everything over these, named after what the bridge offers the pages. */
+export const CHANNELS = {
+  setLanguage: "tavrenly:set-language",
+  onLanguageChanged: "tavrenly:language-changed",
+  setTheme: "tavrenly:set-theme",
+  pickFolder: "tavrenly:pick-folder",
+  floatTask: "tavrenly:float-task",
+  closeTaskNote: "tavrenly:close-task-note",
+  taskNotesState: "tavrenly:task-notes-state",
+  toggleTaskNotes: "tavrenly:toggle-task-notes",
+  onTaskNotesChanged: "tavrenly:task-notes-changed",
+  taskNoteLayout: "tavrenly:task-note-layout",
+  setTaskNoteLayout: "tavrenly:set-task-note-layout",
+  onTaskNoteDisplayRequest: "tavrenly:task-note-display-request",
+  chooseTaskNoteDisplay: "tavrenly:choose-task-note-display",
+  showFloatingTask: "tavrenly:show-floating-task",
+  reportTaskNote: "tavrenly:task-note-metadata",
+  onTaskNoteStyle: "tavrenly:task-note-style",
+  onTaskNoteTheme: "tavrenly:task-note-theme",
+  onTaskNoteVersion: "tavrenly:task-note-version",
+} satisfies Record<Exclude<keyof DesktopBridge, "initialTheme">, `tavrenly:${string}`>;
+
+type Channel = keyof typeof CHANNELS;
+
+/** What pages hear from the desktop. */
+export type News = Extract<Channel, `on${string}`>;
+export type ValueOf<Name extends News> = Parameters<Parameters<DesktopBridge[Name]>[0]>[0];
+
+/** What they ask of it and wait for. */
+export type Question = {
+  [Name in Channel]: ReturnType<DesktopBridge[Name]> extends Promise<unknown> ? Name : never;
+}[Channel];
+
+/** What they tell it. */
+export type Wish = Exclude<Channel, News | Question>;
+
+/** A page may hand over anything. */
+type Given<Name extends Question | Wish> = Unchecked<Parameters<DesktopBridge[Name]>>;
+type Unchecked<Values extends unknown[]> = { [At in keyof Values]: unknown };
+
+export function tell<Name extends News>(
+  page: Pick<Contents, "send">,
+  name: Name,
+  value: ValueOf<Name>,
+): void {
+  page.send(CHANNELS[name], value);
 }
 
-/** The server draws its pages in the language that this cookie names. */
-export function setLanguageCookie({ shell, language }: Desktop): Promise<void> {
-  return shell.session.defaultSession.cookies.set({
-    url: ORIGIN,
-    name: LANGUAGE_COOKIE,
-    value: language,
-    sameSite: "lax",
-    expirationDate: Math.round(Date.now() / 1000) + 31_536_000,
-  });
+export function hear<Name extends Wish>(
+  { ipcMain }: Shell,
+  name: Name,
+  listener: (event: Message, ...given: Given<Name>) => void,
+): void {
+  ipcMain.on(CHANNELS[name], listener as (event: Message, ...given: unknown[]) => void);
 }
 
-async function setLanguage(desktop: Desktop, language: Language): Promise<void> {
-  desktop.language = language;
-  writeState(desktop.files.windowState, { language });
-  await setLanguageCookie(desktop);
-  updateAppMenu(desktop);
-  updateTrayMenu(desktop);
-  for (const window of desktop.shell.BrowserWindow.getAllWindows()) {
-    if (!window.isDestroyed()) window.webContents.send("tavrenly:language-changed", language);
-  }
-}
-
-function setTheme(desktop: Desktop, theme: Theme, followsSystem: boolean): void {
-  const { shell, window, files, platform } = desktop;
-  // The planner also tells it with every page that it loads.
-  const isNew = desktop.theme !== theme;
-  desktop.theme = theme;
-  shell.nativeTheme.themeSource = followsSystem ? "system" : theme;
-  window?.setBackgroundColor(THEME_COLORS[theme].background);
-  recolourNotes(desktop, isNew);
-  if (platform === "win32") window?.setTitleBarOverlay(overlayFor(theme));
-  if (readState(files.windowState).theme !== theme) writeState(files.windowState, { theme });
-}
-
-async function pickFolder({ shell, window, language }: Desktop, near: unknown): Promise<string | null> {
-  const { canceled, filePaths } = await shell.dialog.showOpenDialog(window!, {
-    title: desktopText("Choose a folder", language),
-    buttonLabel: desktopText("Use this folder", language),
-    defaultPath: isFolder(near) ? near : undefined,
-    properties: ["openDirectory", "createDirectory", "dontAddToRecent"],
-  });
-  return canceled ? null : (filePaths[0] ?? null);
-}
-
-function isFolder(path: unknown): path is string {
-  try {
-    return typeof path === "string" && isAbsolute(path) && statSync(path).isDirectory();
-  } catch {
-    return false;
-  }
+export function answer<Name extends Question>(
+  { ipcMain }: Shell,
+  name: Name,
+  answer: (
+    event: Message,
+    ...given: Given<Name>
+  ) => Awaited<ReturnType<DesktopBridge[Name]>> | ReturnType<DesktopBridge[Name]>,
+): void {
+  ipcMain.handle(CHANNELS[name], answer as (event: Message, ...given: unknown[]) => unknown);
 }

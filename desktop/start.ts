@@ -3,11 +3,12 @@ import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { writeWhole } from "../server/device/protected-files.ts";
 import { boot } from "./boot.ts";
-import { openChannels } from "./channels.ts";
+
 import { createWindow, showWindow } from "./main-window.ts";
 import { createTray, updateAppMenu } from "./menus.ts";
-import { createTaskNotes } from "./notes/places.ts";
-import { followDisplays } from "./notes/windows.ts";
+import { followDisplays } from "./notes/displays.ts";
+import { createTaskNotes } from "./notes/open-notes.ts";
+import { followRequests } from "./planner-requests.ts";
 import { sandboxApp } from "./sandbox-app.ts";
 import { quit, stopServer } from "./server-process.ts";
 import type { Shell } from "./shell.ts";
@@ -45,7 +46,7 @@ export function start(shell: Shell, platform: NodeJS.Platform, scripts: string):
     language: language === "pl" ? "pl" : "en",
     theme: theme === "light" ? "light" : "dark",
   };
-  openChannels(desktop);
+  followRequests(desktop);
 
   if (asks("--install")) {
     install(desktop);

@@ -1,6 +1,6 @@
 import type { ChildProcess } from "node:child_process";
 import type { Language, Theme } from "../server/domain/types.ts";
-import type { TaskNotes } from "./notes/places.ts";
+import type { TaskNotes } from "./notes/open-notes.ts";
 import type { Shell, ShellNotification, ShellTray, ShellWindow } from "./shell.ts";
 
 /** By this id Windows knows which program a window, a shortcut and a notification belong to. */

@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import type { Question, Wish } from "../channels.ts";
 import { registerTaskNoteControls } from "./controls.ts";
 import { desktopRecord, MAIN, openNote, SECOND, stampOf, type WindowRecord } from "./desktop.testing.ts";
 import { createNotesExchange } from "./exchange.ts";
@@ -30,31 +31,31 @@ function openDesktop(areas = [MAIN]) {
   const record = desktopRecord({ areas });
   const { planner, say, desktop } = record;
   registerTaskNoteControls(desktop);
-  const ask = (channel: string, ...values: unknown[]) => say(planner, channel, ...values);
+  const ask = (name: Question | Wish, ...values: unknown[]) => say(planner, name, ...values);
   const question = () =>
-    planner.heard("tavrenly:task-note-display-request") as { requestId: string; count: number } | null;
-  const float = (id: number) => ask("float-task", id, "local", stampOf(id)) as Promise<unknown>;
+    planner.heard("onTaskNoteDisplayRequest") as { requestId: string; count: number } | null;
+  const float = (id: number) => ask("floatTask", id, "local", stampOf(id)) as Promise<unknown>;
   return { ...record, ask, question, float };
 }
 
 test("all open tasks become notes, as many as the display takes", async () => {
   const { ask } = openDesktop([SECOND]);
-  expect(await ask("toggle-task-notes")).toEqual({
+  expect(await ask("toggleTaskNotes")).toEqual({
     ...{ count: 0, visible: false, ok: true },
     message: "You have no open tasks to show.",
   });
   server.tasks = Array.from({ length: 14 }, (_, index) => taskOf(index + 1));
-  expect(await ask("toggle-task-notes")).toMatchObject({
+  expect(await ask("toggleTaskNotes")).toMatchObject({
     ...{ count: 12, visible: true, ok: false },
     error: expect.stringMatching(/^Opened 12 of 14 notes\. This display has no room/),
   });
   // To hide them needs no server, to show another account's would be wrong.
   server.isUp = false;
-  expect(await ask("toggle-task-notes")).toEqual({ count: 12, visible: false });
-  expect(await ask("toggle-task-notes")).toBeNull();
+  expect(await ask("toggleTaskNotes")).toEqual({ count: 12, visible: false });
+  expect(await ask("toggleTaskNotes")).toBeNull();
   server.isUp = true;
   server.scope = null;
-  expect(await ask("toggle-task-notes")).toEqual({ count: 0, visible: false });
+  expect(await ask("toggleTaskNotes")).toEqual({ count: 0, visible: false });
 });
 
 test("with several displays the user is asked, and nobody else may answer", async () => {
@@ -65,29 +66,24 @@ test("with several displays the user is asked, and nobody else may answer", asyn
   expect(await float(2)).toBe(false);
   const answer = { displayId: "2", remember: true };
   const refused = [
-    ask("choose-task-note-display", "other", answer),
-    ask("choose-task-note-display", requestId, { ...answer, displayId: "3" }),
-    ask("choose-task-note-display", requestId, { displayId: "2" }),
+    ask("chooseTaskNoteDisplay", "other", answer),
+    ask("chooseTaskNoteDisplay", requestId, { ...answer, displayId: "3" }),
+    ask("chooseTaskNoteDisplay", requestId, { displayId: "2" }),
   ];
   // The planner tells of a changed address within its page too.
   const navigate = (isSameDocument: boolean) =>
     planner.webContents.emit("did-start-navigation", { isMainFrame: true, isSameDocument });
   navigate(true);
-  expect([...refused, ask("choose-task-note-display", requestId, answer)]).toEqual([
-    false,
-    false,
-    false,
-    true,
-  ]);
+  expect([...refused, ask("chooseTaskNoteDisplay", requestId, answer)]).toEqual([false, false, false, true]);
   expect([await opened, question()]).toEqual([{ ok: true }, null]);
-  expect(ask("choose-task-note-display", requestId, answer)).toBe(false);
+  expect(ask("chooseTaskNoteDisplay", requestId, answer)).toBe(false);
   // Remembered, it isn't asked for again.
   expect(await float(2)).toEqual({ ok: true });
   expect([...desktop.notes.open.values()].map(({ displayId }) => displayId)).toEqual(["2", "2"]);
 
   const note = openNote(desktop, 2, { display: "2" }).window;
-  expect(await say(note, "float-task", 3, "local", stampOf(3))).toBe(false);
-  expect(await say(note, "toggle-task-notes")).toBeNull();
+  expect(await say(note, "floatTask", 3, "local", stampOf(3))).toBe(false);
+  expect(await say(note, "toggleTaskNotes")).toBeNull();
 });
 
 test("a question ends with its page, and nothing opens", async () => {
@@ -109,7 +105,7 @@ test("a question ends with its page, and nothing opens", async () => {
 test("a note speaks for itself alone, and leads to planner pages only", () => {
   const { desktop, planner, say } = openDesktop();
   const { window } = openNote(desktop, 1);
-  const leads = (from: WindowRecord, page: string) => say(from, "show-floating-task", page);
+  const leads = (from: WindowRecord, page: string) => say(from, "showFloatingTask", page);
   expect(
     [
       "/project/a b?task=A-1",
@@ -119,9 +115,9 @@ test("a note speaks for itself alone, and leads to planner pages only", () => {
       "/inbox\n",
     ].map((page) => leads(window, page)),
   ).toEqual(Array(5).fill(false));
-  expect([leads(planner, "/today"), say(planner, "close-task-note")]).toEqual([false, false]);
+  expect([leads(planner, "/today"), say(planner, "closeTaskNote")]).toEqual([false, false]);
   window.webContents.mainFrame.url += "#";
-  expect(say(window, "close-task-note")).toBe(false);
+  expect(say(window, "closeTaskNote")).toBe(false);
 });
 
 test("notes that agents ask for open, and the server hears of each until it has", async () => {

@@ -1,33 +1,31 @@
 import { matches, recordOf, recordsOf } from "../../server/domain/json.ts";
 import type { Answer, NotesState } from "../../ui/shell/bridge.ts";
+import { answer, hear } from "../channels.ts";
 import { getJson, ORIGIN } from "../http.ts";
 import { isPlanner, showWindow } from "../main-window.ts";
 import type { Message } from "../shell.ts";
 import type { Desktop } from "../state.ts";
 import { desktopText } from "../texts.ts";
+import { hearReport } from "./note-window.ts";
 import { createTaskNoteOpener, readTaskNoteScope } from "./opener.ts";
 import { configure, moveNote, workspace } from "./operations.ts";
-import { closeNote, hearReport, hideAll, keepScope, notesState, speakingNote, toggleAll } from "./windows.ts";
+import { closeNote, hideAll, keepScope, notesState, speakingNote, toggleAll } from "./windows.ts";
 
 /** The pages to which a note leads: its task's list, with the task open. */
 const PLANNER_PAGE = /^(?:\/today|\/inbox|\/project\/[\w-]+|\/area\/[\w-]+\/todos)(?:\?task=[A-Z\d]+-\d+)?$/;
 
 /** Hears what the planner and the notes themselves ask for. */
 export function registerTaskNoteControls(desktop: Desktop): void {
-  const { ipcMain } = desktop.shell;
+  const { shell } = desktop;
   const opener = createTaskNoteOpener(desktop);
   let isOpening = false;
 
-  ipcMain.handle("tavrenly:float-task", (event, id, scope, createdAt) =>
-    opener.open(event, [{ id, createdAt }], scope),
-  );
-  ipcMain.handle("tavrenly:choose-task-note-display", (event, requestId, answer) =>
+  answer(shell, "floatTask", (event, id, scope, createdAt) => opener.open(event, [{ id, createdAt }], scope));
+  answer(shell, "chooseTaskNoteDisplay", (event, requestId, answer) =>
     opener.choose(event, requestId, answer),
   );
-  ipcMain.handle("tavrenly:task-notes-state", (event) =>
-    isPlanner(desktop, event) ? notesState(desktop) : null,
-  );
-  ipcMain.handle("tavrenly:toggle-task-notes", (event) => toggle(event));
+  answer(shell, "taskNotesState", (event) => (isPlanner(desktop, event) ? notesState(desktop) : null));
+  answer(shell, "toggleTaskNotes", (event) => toggle(event));
 
   async function toggle(event: Message): Promise<(NotesState & Partial<Answer>) | null> {
     if (!isPlanner(desktop, event)) return null;
@@ -71,11 +69,11 @@ export function registerTaskNoteControls(desktop: Desktop): void {
     return scope;
   }
 
-  ipcMain.handle("tavrenly:task-note-layout", async (event) => {
+  answer(shell, "taskNoteLayout", async (event) => {
     const scope = await layoutScope(event);
-    return scope && { ok: true, workspace: workspace(desktop, scope) };
+    return scope ? { ok: true, workspace: workspace(desktop, scope) } : null;
   });
-  ipcMain.handle("tavrenly:set-task-note-layout", async (event, change) => {
+  answer(shell, "setTaskNoteLayout", async (event, change) => {
     const scope = await layoutScope(event);
     if (!scope) return null;
     const input = recordOf(change);
@@ -83,16 +81,16 @@ export function registerTaskNoteControls(desktop: Desktop): void {
     return "ref" in input ? moveNote(desktop, scope, input) : configure(desktop, scope, input);
   });
 
-  ipcMain.on("tavrenly:task-note-metadata", (event, report) => {
+  hear(shell, "reportTaskNote", (event, report) => {
     const note = speakingNote(desktop, event);
     if (note) hearReport(desktop, note, report);
   });
-  ipcMain.handle("tavrenly:close-task-note", (event) => {
+  answer(shell, "closeTaskNote", (event) => {
     const note = speakingNote(desktop, event);
     if (note) closeNote(desktop, note);
     return note !== undefined;
   });
-  ipcMain.handle("tavrenly:show-floating-task", (event, page) => {
+  answer(shell, "showFloatingTask", (event, page) => {
     if (!speakingNote(desktop, event) || !matches(page, PLANNER_PAGE)) return false;
     showWindow(desktop, ORIGIN + page);
     return true;

@@ -3,10 +3,12 @@ import { EventEmitter } from "node:events";
 import { mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { CHANNELS, type News, type Question, type Wish } from "../channels.ts";
 import type { Bounds, Message, Shell, WindowOptions } from "../shell.ts";
 import type { Desktop } from "../state.ts";
-import { createTaskNotes, type NoteWindow } from "./places.ts";
-import { hearReport, showNote } from "./windows.ts";
+import { hearReport } from "./note-window.ts";
+import { createTaskNotes, type NoteWindow } from "./open-notes.ts";
+import { showNote } from "./windows.ts";
 
 /** A window without a page: it stands, fades and hears what it is sent. */
 export class WindowRecord extends EventEmitter {
@@ -70,7 +72,7 @@ export class WindowRecord extends EventEmitter {
   }
 
   /** What it was told last. */
-  heard = (channel: string) => this.sent.findLast(([name]) => name === channel)?.[1];
+  heard = (name: News) => this.sent.findLast(([channel]) => channel === CHANNELS[name])?.[1];
 }
 
 export const MAIN = { x: 0, y: 0, width: 1920, height: 1040 };
@@ -114,10 +116,10 @@ export function desktopRecord({ areas = [MAIN], windowState = "" } = {}) {
     system,
     displays,
     /** Says it as the page of a window does. */
-    say(from: WindowRecord, channel: string, ...values: unknown[]): unknown {
+    say(from: WindowRecord, name: Question | Wish, ...values: unknown[]): unknown {
       const { webContents } = from;
       const event = { sender: webContents, senderFrame: webContents.mainFrame } as unknown as Message;
-      return handlers.get(`tavrenly:${channel}`)!(event, ...values);
+      return handlers.get(CHANNELS[name])!(event, ...values);
     },
   };
 }

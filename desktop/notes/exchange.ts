@@ -3,7 +3,8 @@ import { strings } from "../../server/domain/text.ts";
 import { postJson } from "../http.ts";
 import type { Desktop } from "../state.ts";
 import { desktopText } from "../texts.ts";
-import { keepScope, type NoteResult, noteDisplays, noteTasks, showNote, updateVersions } from "./windows.ts";
+import { noteDisplays } from "./displays.ts";
+import { keepScope, type NoteResult, noteTasks, showNote, updateVersions } from "./windows.ts";
 
 /** An answer may list more: those expire. */
 const MOST_REQUESTS = 24;

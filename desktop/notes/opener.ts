@@ -2,11 +2,13 @@ import { randomUUID } from "node:crypto";
 import { recordOf } from "../../server/domain/json.ts";
 import type { DisplayInfo } from "../../server/domain/types.ts";
 import type { Answer, DisplayRequest } from "../../ui/shell/bridge.ts";
+import { tell } from "../channels.ts";
 import { getJson } from "../http.ts";
 import { isPlanner } from "../main-window.ts";
 import type { Message } from "../shell.ts";
 import type { Desktop } from "../state.ts";
-import { noteDisplays, showNote } from "./windows.ts";
+import { noteDisplays } from "./displays.ts";
+import { showNote } from "./windows.ts";
 
 const PATIENCE = 300_000;
 
@@ -58,8 +60,7 @@ export function createTaskNoteOpener(desktop: Desktop) {
     const { sender } = event;
     const requestId = randomUUID();
     const { promise, resolve } = Promise.withResolvers<Choice | null>();
-    const tell = (request: DisplayRequest | null) =>
-      sender.send("tavrenly:task-note-display-request", request);
+    const question = (request: DisplayRequest | null) => tell(sender, "onTaskNoteDisplayRequest", request);
     const cancel = () => finish(null);
     const leave = (details: { isMainFrame: boolean; isSameDocument: boolean }) => {
       if (details.isMainFrame && !details.isSameDocument) cancel();
@@ -77,13 +78,13 @@ export function createTaskNoteOpener(desktop: Desktop) {
         window?.off("close", cancel);
         sender.off("destroyed", cancel);
         sender.off("did-start-navigation", leave);
-        tell(null);
+        question(null);
       }
       resolve(choice);
     }
 
     chooser = { requestId, event, displays: info.displays, finish };
-    tell({ ...info, requestId, count });
+    question({ ...info, requestId, count });
     return promise;
   }
 

@@ -11,6 +11,8 @@ import {
 import type { NoteWorkspace } from "../../server/domain/types.ts";
 import type { Laid } from "../../ui/shell/bridge.ts";
 import type { Desktop } from "../state.ts";
+import { noteDisplays } from "./displays.ts";
+import { rememberDisplay, saveLayout, settingsOf, storedPresets } from "./layouts.ts";
 import {
   arrange,
   displayWith,
@@ -23,11 +25,8 @@ import {
   putAt,
   regionOf,
   rememberPosition,
-  saveLayout,
-  settingsOf,
-  storedPresets,
 } from "./places.ts";
-import { isScope, noteDisplays, rememberDisplay, tellPlanner } from "./windows.ts";
+import { isScope, tellPlanner } from "./windows.ts";
 
 // What the planner's layout controls see and change. A refused change leaves everything as it was.
 

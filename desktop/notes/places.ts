@@ -3,8 +3,6 @@ import { noteMinimum } from "../../server/domain/note-layout.ts";
 import {
   animationDelays,
   importance,
-  layoutSettings,
-  type NoteMeta,
   normalRegion,
   pixelRegion,
   refOf,
@@ -12,59 +10,11 @@ import {
   workspaceLayout,
 } from "../../server/domain/note-workspace.ts";
 import type { NoteRegion, NoteSettings } from "../../server/domain/types.ts";
-import type { NoteStyle } from "../../ui/shell/bridge.ts";
-import type { Bounds, Display, Shell, ShellWindow } from "../shell.ts";
+import { tell } from "../channels.ts";
+import type { Bounds, Display } from "../shell.ts";
 import type { Desktop } from "../state.ts";
-import { readState, writeState } from "../window-state.ts";
-import { createNoteMotion, type NoteMotion } from "./motion.ts";
-
-/** At most so many notes are open, and places remembered for a display. */
-export const MOST_NOTES = 200;
-
-/** A task on the screen, in a window of its own. */
-export type NoteWindow = {
-  readonly window: ShellWindow;
-  /** Its page speaks for the note only while it is there. */
-  readonly url: string;
-  /** The account, or "local" for the plan without one. */
-  readonly scope: string;
-  readonly id: number;
-  readonly createdAt: string;
-  hidden: boolean;
-  /** The page has drawn its first frame. */
-  ready: boolean;
-  /** It fades out to close, and has no place any more. */
-  closing: boolean;
-  displayId: string | null;
-  /** Where it should stand. */
-  targetBounds: Bounds | null;
-  meta: NoteMeta | null;
-  reducedMotion: boolean;
-  /** The user has it in hand. */
-  manualMove: boolean;
-  /** What last decided on its group and order. */
-  layoutSignature: string | null;
-  settling?: NodeJS.Timeout;
-  recolouring?: NodeJS.Timeout;
-};
-
-export type TaskNotes = {
-  /** By scope and task, in the order in which they were first opened. */
-  open: Map<string, NoteWindow>;
-  motion: NoteMotion;
-  /** What is remembered of each scope's displays, as it stands in the file. */
-  layouts: Map<string, Record<string, unknown>>;
-  arrangements: Map<string, { timer: NodeJS.Timeout; restore: boolean }>;
-};
-
-export const createTaskNotes = ({ systemPreferences }: Shell): TaskNotes => ({
-  open: new Map(),
-  motion: createNoteMotion({
-    enabled: () => !systemPreferences.getAnimationSettings().prefersReducedMotion,
-  }),
-  layouts: new Map(),
-  arrangements: new Map(),
-});
+import { placeKey, saveLayout, settingsOf, storedLayout } from "./layouts.ts";
+import { allNotes, MOST_NOTES, type NoteWindow } from "./open-notes.ts";
 
 export const displayWith = ({ shell }: Desktop, id: unknown): Display | undefined =>
   shell.screen.getAllDisplays().find((display) => String(display.id) === id);
@@ -79,43 +29,8 @@ export const notesOn = (desktop: Desktop, scope: string, displayId: string): Not
   notesOf(desktop, scope).filter((note) => displayIdOf(desktop, note) === displayId);
 
 /** Those that stay. */
-export const notesOf = ({ notes }: Desktop, scope: string): NoteWindow[] =>
-  [...notes.open.values()].filter((note) => note.scope === scope && !note.closing);
-
-const placeKey = (scope: string, displayId: string) => `${scope}:${displayId}`;
-
-function storedLayout({ notes, files }: Desktop, scope: string, displayId: string): Record<string, unknown> {
-  const key = placeKey(scope, displayId);
-  const known = notes.layouts.get(key);
-  if (known) return known;
-  const layouts = recordOf(readState(files.windowState).taskNoteLayouts);
-  const layout = recordOf(recordOf(layouts?.[scope])?.[displayId]) ?? {};
-  notes.layouts.set(key, layout);
-  return layout;
-}
-
-export const settingsOf = (desktop: Desktop, scope: string, displayId: string): NoteSettings =>
-  layoutSettings(storedLayout(desktop, scope, displayId));
-
-export const storedPresets = (desktop: Desktop, scope: string, displayId: string): unknown =>
-  storedLayout(desktop, scope, displayId).presets;
-
-/** Keeps what else is stored for the display, and for all others. */
-export function saveLayout(
-  desktop: Desktop,
-  scope: string,
-  displayId: string,
-  changes: Partial<NoteSettings> & { positions?: Record<string, unknown>; presets?: object[] },
-): void {
-  const { notes, files } = desktop;
-  const settings = settingsOf(desktop, scope, displayId);
-  const layout = { ...storedLayout(desktop, scope, displayId), ...settings, ...changes };
-  notes.layouts.set(placeKey(scope, displayId), layout);
-  const layouts = recordOf(readState(files.windowState).taskNoteLayouts) ?? {};
-  writeState(files.windowState, {
-    taskNoteLayouts: { ...layouts, [scope]: { ...recordOf(layouts[scope]), [displayId]: layout } },
-  });
-}
+export const notesOf = (desktop: Desktop, scope: string): NoteWindow[] =>
+  allNotes(desktop).filter((note) => note.scope === scope && !note.closing);
 
 /** Remembers where the user left a note. */
 export function rememberPosition(desktop: Desktop, note: NoteWindow): void {
@@ -149,8 +64,8 @@ export function publishStyle(desktop: Desktop, note: NoteWindow): void {
   // It is told with its first frame.
   if (!note.ready) return;
   const { size, emphasis } = settingsOf(desktop, note.scope, displayIdOf(desktop, note));
-  const style: NoteStyle = { size, emphasis: emphasis ? importance(note.meta) : "normal" };
-  note.window.webContents.send("tavrenly:task-note-style", style);
+  const loudness = emphasis ? importance(note.meta) : "normal";
+  tell(note.window.webContents, "onTaskNoteStyle", { size, emphasis: loudness });
 }
 
 export const isStill = (desktop: Desktop, note: NoteWindow) =>

@@ -1,10 +1,10 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { desktopRecord, MAIN, noteOf, openNote, SECOND, stampOf } from "./desktop.testing.ts";
+import { followDisplays } from "./displays.ts";
+import { hearReport } from "./note-window.ts";
 import { scheduleArrange } from "./places.ts";
 import {
   closeNote,
-  followDisplays,
-  hearReport,
   hideAll,
   keepScope,
   notesState,
@@ -81,7 +81,7 @@ test("where the user puts notes, they stand after the next start", () => {
   hearReport(next, noteOf(next, 1), { title: "Another", status: "todo", priority: 1 });
   settle();
   expect(windows.map(({ bounds }) => bounds.x)).toEqual([1544, 1172]);
-  expect(windows[0]!.heard("tavrenly:task-note-style")).toEqual({ size: "medium", emphasis: "strong" });
+  expect(windows[0]!.heard("onTaskNoteStyle")).toEqual({ size: "medium", emphasis: "strong" });
 });
 
 test("a card in the user's hand is in full sight and stays there", () => {
@@ -134,14 +134,14 @@ test("a card that was closed doesn't come back with the others", () => {
   keepScope(desktop, null);
   expect(notesState(desktop)).toEqual({ count: 0, visible: false });
   settle();
-  expect(planner.heard("tavrenly:task-notes-changed")).toEqual({ count: 0, visible: false });
+  expect(planner.heard("onTaskNotesChanged")).toEqual({ count: 0, visible: false });
 });
 
 test("a new theme runs over the notes, and versions reach those of the same task", () => {
   const { desktop, system } = desktopRecord();
   const windows = [1, 2, 3].map((id) => openNote(desktop, id).window);
   settle();
-  const themes = () => windows.map((window) => window.heard("tavrenly:task-note-theme"));
+  const themes = () => windows.map((window) => window.heard("onTaskNoteTheme"));
   desktop.theme = "light";
   recolourNotes(desktop);
   vi.advanceTimersByTime(40);
@@ -158,11 +158,7 @@ test("a new theme runs over the notes, and versions reach those of the same task
     { id: 2, createdAt: stampOf(9), version },
     { id: 3, createdAt: stampOf(3), version: "new" },
   ]);
-  expect(windows.map((window) => window.heard("tavrenly:task-note-version"))).toEqual([
-    version,
-    undefined,
-    undefined,
-  ]);
+  expect(windows.map((window) => window.heard("onTaskNoteVersion"))).toEqual([version, undefined, undefined]);
 });
 
 test("a display that is unplugged leaves its notes in sight, and has them again later", () => {

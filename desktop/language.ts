@@ -1,0 +1,29 @@
+import { LANGUAGE_COOKIE } from "../server/domain/translate.ts";
+import type { Language } from "../server/domain/types.ts";
+import { tell } from "./channels.ts";
+import { ORIGIN } from "./http.ts";
+import { updateAppMenu, updateTrayMenu } from "./menus.ts";
+import type { Desktop } from "./state.ts";
+import { writeState } from "./window-state.ts";
+
+/** The server draws its pages in the language that this cookie names. */
+export function setLanguageCookie({ shell, language }: Desktop): Promise<void> {
+  return shell.session.defaultSession.cookies.set({
+    url: ORIGIN,
+    name: LANGUAGE_COOKIE,
+    value: language,
+    sameSite: "lax",
+    expirationDate: Math.round(Date.now() / 1000) + 31_536_000,
+  });
+}
+
+export async function setLanguage(desktop: Desktop, language: Language): Promise<void> {
+  desktop.language = language;
+  writeState(desktop.files.windowState, { language });
+  await setLanguageCookie(desktop);
+  updateAppMenu(desktop);
+  updateTrayMenu(desktop);
+  for (const window of desktop.shell.BrowserWindow.getAllWindows()) {
+    if (!window.isDestroyed()) tell(window.webContents, "onLanguageChanged", language);
+  }
+}

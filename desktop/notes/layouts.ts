@@ -1,0 +1,58 @@
+import { matches, recordOf } from "../../server/domain/json.ts";
+import { DISPLAY_ID, layoutSettings } from "../../server/domain/note-workspace.ts";
+import type { NoteSettings } from "../../server/domain/types.ts";
+import type { Desktop } from "../state.ts";
+import { readState, writeState } from "../window-state.ts";
+
+// What is remembered of each display, for every account by itself.
+
+export const placeKey = (scope: string, displayId: string) => `${scope}:${displayId}`;
+
+export function storedLayout(
+  { notes, files }: Desktop,
+  scope: string,
+  displayId: string,
+): Record<string, unknown> {
+  const key = placeKey(scope, displayId);
+  const known = notes.layouts.get(key);
+  if (known) return known;
+  const layouts = recordOf(readState(files.windowState).taskNoteLayouts);
+  const layout = recordOf(recordOf(layouts?.[scope])?.[displayId]) ?? {};
+  notes.layouts.set(key, layout);
+  return layout;
+}
+
+export const settingsOf = (desktop: Desktop, scope: string, displayId: string): NoteSettings =>
+  layoutSettings(storedLayout(desktop, scope, displayId));
+
+export const storedPresets = (desktop: Desktop, scope: string, displayId: string): unknown =>
+  storedLayout(desktop, scope, displayId).presets;
+
+/** Keeps what else is stored for the display, and for all others. */
+export function saveLayout(
+  desktop: Desktop,
+  scope: string,
+  displayId: string,
+  changes: Partial<NoteSettings> & { positions?: Record<string, unknown>; presets?: object[] },
+): void {
+  const { notes, files } = desktop;
+  const settings = settingsOf(desktop, scope, displayId);
+  const layout = { ...storedLayout(desktop, scope, displayId), ...settings, ...changes };
+  notes.layouts.set(placeKey(scope, displayId), layout);
+  const layouts = recordOf(readState(files.windowState).taskNoteLayouts) ?? {};
+  writeState(files.windowState, {
+    taskNoteLayouts: { ...layouts, [scope]: { ...recordOf(layouts[scope]), [displayId]: layout } },
+  });
+}
+
+/** The display that an account's user wants the notes on. It may not be connected. */
+export function rememberedDisplay({ files }: Desktop, scope: string): string | null {
+  const remembered = recordOf(readState(files.windowState).taskNoteDisplays)?.[scope];
+  return matches(remembered, DISPLAY_ID) ? remembered : null;
+}
+
+export function rememberDisplay({ files }: Desktop, scope: string, displayId: string): void {
+  const remembered = recordOf(readState(files.windowState).taskNoteDisplays);
+  if (remembered?.[scope] === displayId) return;
+  writeState(files.windowState, { taskNoteDisplays: { ...remembered, [scope]: displayId } });
+}
