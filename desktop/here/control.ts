@@ -33,8 +33,11 @@ export type Seen = Awaited<ReturnType<typeof look>>;
 
 /** GET shows all there is, GET /ID the picture of a window, and POST does what a person can do. Gives its port. */
 export async function openControlPort(): Promise<number> {
+  let port = 0;
   const server = createServer(async (request, response) => {
     try {
+      // A page of another site can have its own name lead here, and would read all there is.
+      if (request.headers.host !== `127.0.0.1:${port}`) throw new Error("Ask 127.0.0.1 by its number.");
       const picture = /^\/(\d+)$/.exec(request.url ?? "");
       if (request.method === "POST") {
         // No page of another site can send this.
@@ -52,7 +55,7 @@ export async function openControlPort(): Promise<number> {
     }
   });
   await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
-  const { port } = server.address() as AddressInfo;
+  ({ port } = server.address() as AddressInfo);
   return port;
 }
 
