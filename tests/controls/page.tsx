@@ -2,7 +2,7 @@ import { type ReactNode, useState } from "react";
 import { createRoot } from "react-dom/client";
 import { RequestStatus } from "../../ui/sessions/request-chip.tsx";
 import { ConfirmDialog, Dialog } from "../../ui/shell/dialog.tsx";
-import { publishComputers, publishLaunchState } from "../../ui/shell/launch-state.ts";
+import { publishComputers, publishLaunchState } from "../../ui/shell/live-state.ts";
 import { Picker } from "../../ui/shell/picker.tsx";
 import { Popover, PopoverItem, usePopover } from "../../ui/shell/popover.tsx";
 import { ThemeSelector, ThemeSync, ThemeToggle } from "../../ui/shell/theme.tsx";

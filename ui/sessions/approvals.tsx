@@ -7,8 +7,8 @@ import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
 import { orElse } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
-import { useClock } from "../shell/launch-state.ts";
 import { LAYER } from "../shell/layers.ts";
+import { useClock } from "../shell/live-state.ts";
 import { Dot } from "../shell/ui.tsx";
 import { DecisionButton } from "./decision-button.tsx";
 

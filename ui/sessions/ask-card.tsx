@@ -5,7 +5,7 @@ import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
 import { useUnsentTexts } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
-import { pollLaunchState, useClock, useLaunchState } from "../shell/launch-state.ts";
+import { pollLaunchState, useClock, useLaunchState } from "../shell/live-state.ts";
 import { Button, cx, Dot } from "../shell/ui.tsx";
 import { AnswerBox, wordsTo } from "./answer-forms.tsx";
 import { DecisionButton } from "./decision-button.tsx";

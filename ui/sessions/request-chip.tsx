@@ -16,7 +16,7 @@ import {
   useClock,
   useComputer,
   useLaunchState,
-} from "../shell/launch-state.ts";
+} from "../shell/live-state.ts";
 import { cx } from "../shell/ui.tsx";
 
 type Words = { text: string; title: string };

@@ -7,8 +7,8 @@ import { showPlan } from "../actions.ts";
 import { desktop } from "./bridge.ts";
 import { listen } from "./events.ts";
 import { saveFailedTexts } from "./kept-text.ts";
-import { publishLaunchState } from "./launch-state.ts";
 import { closeMenus } from "./layers.ts";
+import { publishLaunchState } from "./live-state.ts";
 import { useRefresh } from "./refresh.ts";
 import { toast } from "./ui.tsx";
 

@@ -9,7 +9,7 @@ import { SessionPlan, SessionReport } from "../sessions/report.tsx";
 import { RequestStatus } from "../sessions/request-chip.tsx";
 import { Icon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
-import { useClock, useComputer } from "../shell/launch-state.ts";
+import { useClock, useComputer } from "../shell/live-state.ts";
 import { cx, Dot } from "../shell/ui.tsx";
 import type { PartProps } from "./part-props.ts";
 import { SessionActions } from "./session-actions.tsx";

@@ -1,9 +1,18 @@
-import { useCallback } from "react";
+import { useCallback, useState } from "react";
 import type { TaskContext } from "../../server/app/data/task-context.ts";
 import type { Task } from "../../server/domain/types.ts";
+import { isWriting, useEscape } from "../shell/layers.ts";
 import { useOpenTask } from "../tasks/open-task.ts";
 import { TaskDetail } from "../tasks/task-detail.tsx";
-import { useSelection } from "./view-helpers.tsx";
+
+/** The key of what is selected. Escape clears it, unless the user is writing. */
+function useSelection(initial: string | null) {
+  const [selected, select] = useState(initial);
+  useEscape(({ target }) => {
+    if (!isWriting(target)) select(null);
+  });
+  return [selected, select] as const;
+}
 
 /** The task among `tasks` that is open beside the view. The address only says which one is at first. */
 export function useSelectedTask<Listed extends { key: string }>(

@@ -9,7 +9,7 @@ import { actions } from "../../actions.ts";
 import { useAction, useOptimisticList } from "../../shell/action.ts";
 import { AgentIcon, Icon, SurfaceIcon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
-import { useClock } from "../../shell/launch-state.ts";
+import { useClock } from "../../shell/live-state.ts";
 import { InlineName } from "../../shell/row-controls.tsx";
 import { Button, IconButton } from "../../shell/ui.tsx";
 import { surfacePhrase } from "../../tasks/session-words.ts";

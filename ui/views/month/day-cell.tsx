@@ -6,7 +6,7 @@ import { useTranslation } from "../../shell/language.tsx";
 import { useLayer } from "../../shell/layers.ts";
 import { cx, IconButton } from "../../shell/ui.tsx";
 import { openAdd } from "../../tasks/open.ts";
-import { AddButton, useAddOnClick } from "../view-helpers.tsx";
+import { AddButton, useAddOnClick } from "../add-on-day.tsx";
 import { Chip, type ChipContext } from "./chip.tsx";
 import { type MonthChip, shownChips } from "./chips.ts";
 import { DUE_FLAG } from "./use-month-drag.ts";

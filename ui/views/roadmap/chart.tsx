@@ -5,7 +5,7 @@ import type { Area } from "../../../server/domain/types.ts";
 import { useTranslation } from "../../shell/language.tsx";
 import { cx } from "../../shell/ui.tsx";
 import { tint } from "../task-look.ts";
-import { useWidth } from "../view-helpers.tsx";
+import { useWidth } from "../use-width.ts";
 import {
   arrowsBetween,
   barOf,

@@ -17,7 +17,7 @@ import { usePacked } from "../../shell/use-packed.ts";
 import { useQuickAddProject } from "../../tasks/open.ts";
 import { SelectedTask, useSelectedTask } from "../selected-task.tsx";
 import type { Places } from "../task-look.ts";
-import { useNow } from "../view-helpers.tsx";
+import { useNow } from "../use-now.ts";
 import { AfterTasks } from "./after-tasks.tsx";
 import { ProjectChart } from "./chart.tsx";
 import { ProjectMark, roadmapOf } from "./parts.tsx";

@@ -12,7 +12,7 @@ import { resumeSessionOrAsk, startSessionOrAsk } from "../../sessions/start.ts";
 import { useAction } from "../../shell/action.ts";
 import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
-import { useComputer } from "../../shell/launch-state.ts";
+import { useComputer } from "../../shell/live-state.ts";
 import { Button } from "../../shell/ui.tsx";
 
 type Action = ReturnType<typeof useAction>;

@@ -15,7 +15,7 @@ import type { Packed } from "../../shell/packed.ts";
 import { showAddress, useRefresh } from "../../shell/refresh.ts";
 import { Button, Menu } from "../../shell/ui.tsx";
 import { usePacked } from "../../shell/use-packed.ts";
-import { useNow } from "../view-helpers.tsx";
+import { useNow } from "../use-now.ts";
 import { SessionDetail } from "./detail.tsx";
 import { OutsideSessionRow, outsideTitle } from "./outside.tsx";
 import { SessionRow } from "./session-row.tsx";

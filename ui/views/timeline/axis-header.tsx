@@ -2,7 +2,7 @@ import { memo } from "react";
 import { fmtDay } from "../../../server/domain/dates.ts";
 import { useTranslation } from "../../shell/language.tsx";
 import { cx, Dot } from "../../shell/ui.tsx";
-import { useAddOnClick } from "../view-helpers.tsx";
+import { useAddOnClick } from "../add-on-day.tsx";
 import { axisLabels, daysFrom, NUMBERS_FROM } from "./axis-labels.ts";
 import { NamesColumn } from "./names.tsx";
 import { dayAt, HOURS_FROM, type TimelineScale } from "./scale.ts";

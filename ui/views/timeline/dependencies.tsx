@@ -4,7 +4,7 @@ import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import type { PopoverAnchor } from "../../shell/layers.ts";
 import { Popover, PopoverItem, PopoverLabel } from "../../shell/popover.tsx";
-import { pressable } from "../view-helpers.tsx";
+import { pressable } from "../pressable.ts";
 import { arrowPath } from "./bars.ts";
 import type { TaskRow } from "./rows.ts";
 import type { TimelineScale } from "./scale.ts";

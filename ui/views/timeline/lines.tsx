@@ -5,7 +5,7 @@ import type { DrawnTask } from "../../../server/domain/spans.ts";
 import type { TaskState } from "../../../server/domain/task-states.ts";
 import { Icon } from "../../shell/icons.tsx";
 import { cx } from "../../shell/ui.tsx";
-import { useAddOnClick } from "../view-helpers.tsx";
+import { useAddOnClick } from "../add-on-day.tsx";
 import type { BarPart } from "./bar-drag.ts";
 import { placeOfRow } from "./bars.ts";
 import { ProjectBar } from "./project-bar.tsx";

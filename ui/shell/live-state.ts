@@ -5,12 +5,13 @@ import { send } from "./events.ts";
 /** One request to start, resume or change a session on another computer. */
 export type LaunchRequestView = AppState["requests"][number];
 
-/** What the window knows of other computers. Replaced at every change, never changed in place. */
+/** What the window knows of agents at work here and on other computers. Replaced at every change, never changed in place. */
 export type LaunchState = {
   requests: LaunchRequestView[];
   /** Until when the last two-factor code counts as fresh. */
   codeFreshUntil: number | null;
   computers: Device[];
+  /** The agents' questions that wait for an answer. */
   asks: AppState["asks"];
 };
 

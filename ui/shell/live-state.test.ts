@@ -7,7 +7,7 @@ import {
   publishLaunchState,
   requestShown,
   statusAt,
-} from "./launch-state.ts";
+} from "./live-state.ts";
 
 const MINUTE = 60_000;
 const start = Date.parse("2026-03-04T09:00:00Z");
