@@ -13,42 +13,42 @@ type Caller = {
  */
 export const actions = new Proxy({} as Caller, {
   get:
-    (_, name) =>
+    (_, name: keyof Actions) =>
     (...given: unknown[]) => {
       // By the time that it is its turn, the page may show another one.
       const of = plan;
-      const send = () => call(String(name), given, of);
-      if (ASKS.test(String(name))) return send();
-      return STARTS_AGENT.test(String(name))
-        ? afterAll(send)
-        : inTurn(recordOf(String(name), given[0]), send);
+      const send = () => call(name, given, of);
+      const turn = TURNS[name];
+      if (turn === "at once") return send();
+      return turn === "after all" ? afterAll(send) : inTurn(turn ?? recordOf(name, given[0]), send);
     },
 });
 
-/** They change nothing of the plan, and may take long. */
-const ASKS = /^(taskModels|findWork|checkDevice|connectAgent)/;
+/**
+ * Calls about one record, which their first argument names, go one after another, and so do those of one name about
+ * several records, such as their new order. All others go side by side, but for these.
+ */
+const TURNS: Partial<Record<keyof Actions, "at once" | "after all" | "order of projects">> = {
+  // They change nothing of the plan, and may take long.
+  taskModelsAction: "at once",
+  findWorkAction: "at once",
+  checkDeviceAction: "at once",
+  connectAgentAction: "at once",
 
-/** An agent reads what was changed before it starts, here or on another computer. */
-const STARTS_AGENT = /^(start|resume|reopen|request)Session|^request(Resume|Changes)|^approveLaunch/;
+  // An agent reads what was changed before it starts, here or on another computer.
+  startSessionAction: "after all",
+  resumeSessionAction: "after all",
+  reopenSessionAction: "after all",
+  requestChangesAction: "after all",
+  approveLaunchAction: "after all",
 
-/** What the first argument of a call is the id of, by the call's name. */
-const KINDS: [name: RegExp, kind: string][] = [
-  [/^(toggle|delete)Subtask/, "sub-task"],
-  [/Task/i, "task"],
-  [/Edge/, "edge"],
-  [/Event/, "activity"],
-  [/Area/, "area"],
-  [/Project|CodexEnv/, "project"],
-  [/Session/, "session"],
-];
+  moveProjectsAction: "order of projects",
+  reorderProjectsAction: "order of projects",
+};
 
-/** Calls about several records, such as their new order, are one after another for the whole kind. */
-function recordOf(name: string, id: unknown): string {
-  const kind = KINDS.find(([form]) => form.test(name))?.[1] ?? name;
-  // Whichever is chosen, there is one default.
-  const isId = (typeof id === "number" || typeof id === "string") && !name.startsWith("setDefault");
-  return isId ? `${kind} ${id}` : kind;
-}
+/** A task and an activity may have the same number: one then waits without need. */
+const recordOf = (name: string, id: unknown) =>
+  typeof id === "number" || typeof id === "string" ? String(id) : name;
 
 /** The last call about each record, until it is answered. */
 const unanswered = new Map<string, Promise<unknown>>();

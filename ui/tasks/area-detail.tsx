@@ -47,7 +47,7 @@ export function AreaDetail({ area, projects: all, className, onClose }: AreaProp
         <Section
           title={t("Computers")}
           control={
-            <Link className="btn ghost small" href="/settings/computers">
+            <Link prefetch={false} className="btn ghost small" href="/settings/computers">
               {t("Manage")}
             </Link>
           }

@@ -52,7 +52,12 @@ export default async function ProjectPage({ params }: Props) {
         <>
           <ProjectFolderChip project={project} areaFolder={area?.folder ?? null} />
           <RepoLink repo={project.repo ?? area?.repo ?? null} />
-          <Link className="btn ghost" href={`/roadmap?p=${project.id}`} aria-label={t("Roadmap")}>
+          <Link
+            prefetch={false}
+            className="btn ghost"
+            href={`/roadmap?p=${project.id}`}
+            aria-label={t("Roadmap")}
+          >
             <Icon name="roadmap" size={13} />
             <span className="wide">{t("Roadmap")}</span>
           </Link>
