@@ -79,8 +79,11 @@ const COMMANDS: Record<string, (rest: string) => void> = {
   chcp: () => {},
   setlocal: () => {},
   title: (rest) => process.stdout.isTTY && process.stdout.write(`\x1b]2;${rest}\x07`),
+  echo: (rest) => console.log(rest),
   cd: (rest) => {
-    folder = /^\/d "(.+)"$/.exec(rest)?.[1] ?? refuse(`cd ${rest}`);
+    const wanted = /^\/d "(.+)"$/.exec(rest)?.[1] ?? refuse(`cd ${rest}`);
+    lastCode = existsSync(wanted) ? 0 : 1;
+    if (lastCode === 0) folder = wanted;
   },
   set: (rest) => {
     const [, name, value] = /^"?(\w+)=(.*?)"?$/.exec(rest) ?? refuse(`set ${rest}`);
@@ -101,13 +104,7 @@ const COMMANDS: Record<string, (rest: string) => void> = {
     const [, name, one, other, command] =
       /^(?:not defined (\w+)|"([^"]*)"=="([^"]*)") (.+)$/.exec(rest) ?? refuse(`if ${rest}`);
     if (name ? process.env[name] : one !== other) return;
-    const block = /^\((.+)\)$/.exec(command!)?.[1];
-    if (!block) {
-      run(command!);
-      return;
-    }
-    const ends = [...outsideQuotes(block).matchAll(/&|$/g)].map(({ index }) => index);
-    for (const [at, end] of ends.entries()) run(block.slice(at ? ends[at - 1]! + 1 : 0, end).trim());
+    runBlock(command!);
   },
   start: (rest) => {
     const [, title, script] = /^"([^"]*)" cmd \/k "([^"]+)"$/.exec(rest) ?? refuse(`start ${rest}`);
@@ -115,10 +112,27 @@ const COMMANDS: Record<string, (rest: string) => void> = {
   },
 };
 
+/** Runs one command, or those between parentheses. */
+function runBlock(command: string): void {
+  const block = /^\((.+)\)$/.exec(command)?.[1];
+  if (!block) {
+    run(command);
+    return;
+  }
+  const ends = [...outsideQuotes(block).matchAll(/&|$/g)].map(({ index }) => index);
+  for (const [at, end] of ends.entries()) run(block.slice(at ? ends[at - 1]! + 1 : 0, end).trim());
+}
+
 /** Runs one command, with its variables and arguments put in. */
 function run(line: string): void {
   const [, word = "", rest = ""] = /^(\S+)\s*(.*)$/.exec(line) ?? [];
   if (word === "rem") return;
+  const otherwise = / \|\| (?=\(.+\)$)/.exec(line);
+  if (otherwise) {
+    run(line.slice(0, otherwise.index));
+    if (lastCode !== 0) runBlock(line.slice(otherwise.index + otherwise[0].length));
+    return;
+  }
   if (word === "if") {
     COMMANDS.if!(rest);
     return;

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, realpathSync, writeFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join, parse } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { folderProblem, repoRoot } from "./folders.ts";
 
 const folder = realpathSync(mkdtempSync(join(tmpdir(), "folders-")));
@@ -36,4 +36,7 @@ test("the working copy of a path is the nearest folder with a .git entry", () =>
   const asked: string[] = [];
   expect(repoRoot(folder, (path) => asked.push(path) < 0)).toBeNull();
   expect(asked.at(-1)).toBe(parse(folder).root);
+  // The planner's own sources, where it was started from, are nobody's work.
+  vi.stubEnv("OMBRISK_DB", join(outer, "data/ombrisk.db"));
+  expect(repoRoot(join(outer, "data/workspaces/inb-1"))).toBeNull();
 });

@@ -2,6 +2,7 @@ import { existsSync, readdirSync, realpathSync, type Stats, statSync } from "nod
 import { stat } from "node:fs/promises";
 import { homedir } from "node:os";
 import { dirname, isAbsolute, join, parse, resolve, sep } from "node:path";
+import { dataDir } from "./data-dir.ts";
 
 const UNSAFE_IN_TERMINAL = ['"', "%", "!", "^", "&", "|", "<", ">", "`", "$", ";"];
 
@@ -45,12 +46,15 @@ export function subfolders(folder: string): string[] {
 /** A linked worktree and a submodule have a file called ".git" instead of a folder. */
 const isRepository = (folder: string) => existsSync(join(folder, ".git"));
 
+/** Nothing that lies in the planner's data belongs to what lies around it, such as the planner's own sources. */
+export const isDataDir = (folder: string) => keyOf(folder) === keyOf(dataDir());
+
 /** The top folder of the git working copy that holds the path, or null. */
 export function repoRoot(path: string, isRoot: (folder: string) => boolean = isRepository): string | null {
   let folder = resolve(path);
   while (!isRoot(folder)) {
     const parent = dirname(folder);
-    if (parent === folder) return null;
+    if (parent === folder || isDataDir(folder)) return null;
     folder = parent;
   }
   return folder;

@@ -12,8 +12,8 @@ import {
   textIn,
 } from "../agents/places.ts";
 import { filesBelow, startOf } from "../agents/transcripts.ts";
-import { dataDir } from "../device/data-dir.ts";
-import { inside, keyOf, safeStat } from "../device/folders.ts";
+import { workspacesDir } from "../device/data-dir.ts";
+import { inside, isDataDir, keyOf, safeStat } from "../device/folders.ts";
 import { mainCheckout } from "../device/repository.ts";
 import { readJson, recordOf } from "../domain/json.ts";
 import type { Harness } from "../domain/types.ts";
@@ -109,6 +109,7 @@ export function workRoot(folder: string): string {
   let looked = start;
   for (let left = 12; left > 0 && looked !== dirname(looked); left--) {
     if (safeStat(join(looked, ".git"))) return mainCheckout(looked);
+    if (isDataDir(looked)) break;
     looked = dirname(looked);
     if (keyOf(looked) === home) break;
   }
@@ -131,7 +132,7 @@ export function ignoredFolder(folder: string): boolean {
     join(home, ".claude"),
     join(home, ".codex"),
     join(home, "Documents", "Codex"),
-    join(dataDir(), "workspaces"),
+    workspacesDir(),
     join(roamingDir(), "Ombrisk", "data", "workspaces"),
   ];
   return (

@@ -1,11 +1,11 @@
-import { mkdirSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, renameSync } from "node:fs";
 import { join } from "node:path";
 import { runsHere } from "../agents/this-device.ts";
 import { localTools, toolsCheckedAt } from "../agents/tools.ts";
 import { trustCheck, trustForClaude, trustForCodex } from "../agents/trust.ts";
 import { areaFolder, deviceConfig, projectFolder } from "../device/config.ts";
-import { dataDir } from "../device/data-dir.ts";
-import { folderProblem } from "../device/folders.ts";
+import { workspacesDir } from "../device/data-dir.ts";
+import { folderProblem, safeStat } from "../device/folders.ts";
 import { APP_LABEL, CLOUD_LABEL, surfaceOf, TRUST_FIRST } from "../domain/agents.ts";
 import { safeText } from "../domain/text.ts";
 import type { Agent, Session, Surface, Task } from "../domain/types.ts";
@@ -14,6 +14,7 @@ import { MODE } from "../process/mode.ts";
 // Where a task's sessions work and run, as every screen and request can tell before one starts.
 
 type Placed = Pick<Task, "key" | "folder" | "projectId" | "areaId">;
+type Dated = Pick<Task, "createdAt">;
 
 /** Why the task can't be started by its key, which becomes a part of paths and commands. */
 export function taskKeyProblem(key: string): string | null {
@@ -27,14 +28,21 @@ const chosenFolder = ({ folder, projectId, areaId }: Placed) =>
 /** The folder in which a session of the task would work. It may not exist. */
 export function plannedFolder(task: Placed): string | null {
   if (taskKeyProblem(task.key)) return null;
-  return chosenFolder(task) ?? join(dataDir(), "workspaces", task.key.toLowerCase());
+  return chosenFolder(task) ?? join(workspacesDir(), task.key.toLowerCase());
 }
 
 /** The planned folder, ready to work in. */
-export function resolveFolder(task: Placed): { folder: string } | { error: string } {
+export function resolveFolder(task: Placed & Dated): { folder: string } | { error: string } {
   const folder = plannedFolder(task);
   if (!folder) return { error: "Invalid task key" };
   if (!chosenFolder(task)) {
+    try {
+      setLeftoversAside(folder, task);
+    } catch {
+      return {
+        error: `The folder ${folder} holds files of an older task with this key, and a program still uses them. Close it, then try again.`,
+      };
+    }
     mkdirSync(folder, { recursive: true });
     return { folder };
   }
@@ -42,6 +50,15 @@ export function resolveFolder(task: Placed): { folder: string } | { error: strin
   if (!problem) return { folder };
   const place = task.folder ? "in the task's details" : "in Settings → Projects";
   return { error: `Can't use the folder ${folder}: ${problem} Change it ${place}.` };
+}
+
+/** A key comes back once the newest task is deleted or a plan begins anew: what the last one left isn't this one's. */
+function setLeftoversAside(folder: string, { createdAt }: Dated): void {
+  const made = safeStat(folder)?.birthtimeMs;
+  if (!made || made >= Date.parse(createdAt) || readdirSync(folder).length === 0) return;
+  let number = 1;
+  while (existsSync(`${folder}-old-${number}`)) number++;
+  renameSync(folder, `${folder}-old-${number}`);
 }
 
 export function plannedSurface({ runIn }: Pick<Task, "runIn">, agent: Agent): Surface {

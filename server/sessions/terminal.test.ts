@@ -1,7 +1,8 @@
 import { readFileSync } from "node:fs";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { updateDevice } from "../device/config.ts";
+import { workspacesDir } from "../device/data-dir.ts";
 import { agentsComputer } from "./agents-computer.testing.ts";
 import { openMcpLogin, openTerminal } from "./terminal.ts";
 
@@ -38,6 +39,24 @@ test("variables that could change what the script does stay out of it, and a lin
   expect(readFileSync(join(folder, "start.cmd"), "utf8").match(/^set "?O.*$/gm)).toEqual([
     'set "OTEL_A=a=1, b"',
   ]);
+});
+
+test("no agent starts in another folder than its own, and git sees nothing around a workspace", async () => {
+  const { folder } = computer;
+  const terminal = { scripts: folder, title: "INB-1", command: "claude" };
+  updateDevice({ terminal: "cmd" });
+  await openTerminal({ ...terminal, folder: join(folder, "gone"), after: 'codex "ended"' });
+  const log = () => readFileSync(join(folder, "windows.log"), "utf8");
+  await expect.poll(log).toContain(`Tavrenly can't open ${join(folder, "gone")}, so no agent was started.`);
+  expect([computer.started("claude"), computer.started("codex")]).toEqual([[], []]);
+
+  vi.stubEnv("GIT_CEILING_DIRECTORIES", "/elsewhere");
+  await openTerminal({ ...terminal, folder });
+  expect((await computer.start("claude")).env.GIT_CEILING_DIRECTORIES).toBe(
+    [workspacesDir(), "/elsewhere"].join(delimiter),
+  );
+  await openTerminal({ ...terminal, folder: "\\\\server\\share" });
+  expect(readFileSync(join(folder, "start.cmd"), "utf8")).toContain('\r\npushd "\\\\server\\share" || (');
 });
 
 test("an agent signs in to the planner from a terminal in the user's home", async () => {

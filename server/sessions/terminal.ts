@@ -1,10 +1,10 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import { HOST_SESSION_VARS, launch } from "../agents/process.ts";
 import { cliBinary } from "../agents/tools.ts";
 import { deviceConfig } from "../device/config.ts";
-import { dataDir } from "../device/data-dir.ts";
+import { dataDir, workspacesDir } from "../device/data-dir.ts";
 import { holdsAny } from "../device/folders.ts";
 import { AGENT_LABEL, MCP_NAME } from "../domain/agents.ts";
 import type { Agent } from "../domain/types.ts";
@@ -42,14 +42,18 @@ export async function openTerminal(terminal: Terminal): Promise<string | null> {
 const UNSAFE_IN_SET = ['"', "'", "`", "$", "%", "!"];
 
 function startScript({ folder, title, command, token, env = {}, after }: Terminal): string {
-  const variables = Object.entries(env).filter(
+  // Plans may lie within a repository, whose branch an agent in a workspace of theirs must not switch.
+  const ceilings = [workspacesDir(), process.env.GIT_CEILING_DIRECTORIES].filter(Boolean).join(delimiter);
+  const variables = Object.entries({ ...env, GIT_CEILING_DIRECTORIES: ceilings }).filter(
     ([name, value]) => /^[A-Z_]+$/.test(name) && value && !holdsAny(value, UNSAFE_IN_SET),
   );
   const lines = [
     "@echo off",
     "chcp 65001 >nul",
     `title ${title}`,
-    `cd /d "${folder}"`,
+    // A network share has no drive of its own to change to: it's given a letter.
+    // A network share gets a drive letter: nothing can change to one without.
+    `${folder.startsWith("\\\\") ? "pushd" : "cd /d"} "${folder}" || (echo Tavrenly can't open ${folder}, so no agent was started. & exit /b 1)`,
     ...HOST_SESSION_VARS.map((name) => `set ${name}=`),
     ...(token ? [`set OMBRISK_TOKEN=${token}`] : []),
     ...variables.map(([name, value]) => `set "${name}=${value}"`),

@@ -1,8 +1,7 @@
-import { join } from "node:path";
 import type { ExecutionContext } from "../../../ui/sessions/execution.tsx";
 import { thisDevice } from "../../agents/this-device.ts";
 import { toolsCheckedAt } from "../../agents/tools.ts";
-import { dataDir } from "../../device/data-dir.ts";
+import { workspacesDir } from "../../device/data-dir.ts";
 import type { Area, Project } from "../../domain/types.ts";
 import { lastFolderScan, refreshFolders } from "../../folders/folder-scan.ts";
 import { foundFolders } from "../../folders/found-folders.ts";
@@ -37,7 +36,7 @@ export async function executionData(
     devices: [{ ...here, otherSessions }, ...current.filter(({ id }) => id !== here.id)],
     hereId: here.id,
     desktop: true,
-    folders: { ...foundFolders(projects, areas, scan), workspaces: join(dataDir(), "workspaces") },
+    folders: { ...foundFolders(projects, areas, scan), workspaces: workspacesDir() },
     isLooking,
   };
 }
