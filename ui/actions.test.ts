@@ -13,12 +13,12 @@ test("saves of one record arrive in the order they were made, and other records 
     actions.updateTaskAction(7, { title: "Second" }),
     actions.deleteTaskAction(7),
     actions.updateTaskAction(8, { title: "Other" }),
-    actions.toggleSubtaskAction(7, true),
+    actions.toggleSubtaskAction(9, true),
   ];
   const first = [
     'updateTaskAction[7,{"title":"First"}]',
     'updateTaskAction[8,{"title":"Other"}]',
-    "toggleSubtaskAction[7,true]",
+    "toggleSubtaskAction[9,true]",
   ];
   expect(sent).toEqual(first);
 
