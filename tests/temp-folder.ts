@@ -12,6 +12,8 @@ export default function useTempFolder() {
   for (const name of ["TMPDIR", "TEMP", "TMP"]) process.env[name] = folder;
   // Tests start hundreds of processes that load the same files; so each is compiled once.
   process.env.NODE_COMPILE_CACHE = join(folder, "compiled");
+  // The local cloud service's database is made by the first test that needs it.
+  process.env.CLOUD_DATABASE = join(folder, "cloud-database");
   return () => {
     try {
       rmSync(folder, { recursive: true, force: true, maxRetries: 3 });

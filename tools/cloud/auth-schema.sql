@@ -10,8 +10,11 @@ grant create on database postgres to developer;
 grant usage, create on schema public to developer;
 grant usage on schema public to anon, authenticated;
 
+-- The sign-in service itself, which may do nothing outside its schema.
+create role supabase_auth_admin;
+
 create schema auth;
-grant usage on schema auth to anon, authenticated, developer;
+grant usage on schema auth to anon, authenticated, developer, supabase_auth_admin;
 
 create type auth.aal_level as enum ('aal1', 'aal2', 'aal3');
 create type auth.factor_type as enum ('totp', 'webauthn', 'phone', 'recovery_code');
@@ -100,6 +103,8 @@ create table auth.refresh_tokens (
   updated_at timestamptz not null default now()
 );
 
+create table auth.signing_keys (pem text not null);
+
 create function auth.jwt() returns jsonb language sql stable as $$
   select nullif(current_setting('request.jwt.claims', true), '')::jsonb
 $$;
@@ -110,3 +115,4 @@ $$;
 
 -- What the migrations may do here, and no more.
 grant select, references, trigger, delete on all tables in schema auth to developer;
+grant all on all tables in schema auth to supabase_auth_admin;

@@ -1,0 +1,40 @@
+import { existsSync, openAsBlob } from "node:fs";
+import { mkdir, writeFile } from "node:fs/promises";
+import { join } from "node:path";
+import { keepDatabase, openDatabase, schemaVersion } from "./cloud/database.ts";
+import { startCloud } from "./cloud/server.ts";
+
+const USAGE = `npm run cloud FOLDER     an account's cloud project on this computer
+
+It keeps its account in the folder, and leaves a session.json there, with which a planner is signed in.
+CLOUD_PORT=4330 unless set.`;
+
+/** `npm run cloud`: what a planner needs to be tried with an account. */
+export default async function cloud([folder]: string[]) {
+  if (!folder) return console.log(USAGE);
+  await mkdir(folder, { recursive: true });
+  const kept = join(folder, `cloud-${await schemaVersion()}`);
+  const isNew = !existsSync(kept);
+  const database = await openDatabase(isNew ? undefined : await openAsBlob(kept));
+  const service = await startCloud({
+    database,
+    port: Number(process.env.CLOUD_PORT ?? 4330),
+    onMail: ({ to, link }) => console.log(`\nE-mail to ${to}: ${link}`),
+  });
+
+  const { email, password, stored } = await service.signIn();
+  if (isNew) await writeFile(join(folder, "session.json"), JSON.stringify(stored), { mode: 0o600 });
+  console.log(`SUPABASE_URL=${service.url} SUPABASE_PUBLISHABLE_KEY=${service.key}
+
+With these and OMBRISK_DB=${join(folder, "ombrisk.db")} a planner is signed in as ${email}.
+Elsewhere the password is "${password}".`);
+
+  let leaving = false;
+  const leave = async () => {
+    if (leaving) return;
+    leaving = true;
+    await keepDatabase(database, kept);
+    process.exit();
+  };
+  for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, leave);
+}
