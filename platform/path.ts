@@ -16,5 +16,5 @@ export function addStandIns(): void {
   if (process.platform === "win32") return;
   process.env.PATH = pathWith("windows");
   if (spawnSync("tmux", ["-V"]).error)
-    console.log("Agent sessions open in tmux, which isn't installed here.");
+    console.log("Agent sessions open in tmux, which isn't installed here: none can start.");
 }

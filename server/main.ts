@@ -1,7 +1,10 @@
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
+import { checkSettings } from "./check-settings.ts";
 import { giveBackMemory } from "./process/memory.ts";
 import { alreadyRuns, PORT_BY_HAND, startedByHand } from "./unlock.ts";
+
+checkSettings();
 
 /**
  * The server process: `node server/main.ts`, with `--dev` for pages that reload as their source changes.

@@ -1,9 +1,11 @@
 import { addStandIns } from "../platform/path.ts";
+import { checkSettings } from "../server/check-settings.ts";
 import { alreadyRuns } from "../server/unlock.ts";
 import { buildWhenChanged } from "./build.ts";
 
 /** `npm start`: the planner's server in this process, built first when its sources changed. */
 export default async function start() {
+  checkSettings();
   // A build would take the pages from under the planner that still runs.
   if (await alreadyRuns()) return;
   await buildWhenChanged();

@@ -3,6 +3,7 @@ import { once } from "node:events";
 import { accessSync, constants, statSync } from "node:fs";
 import { delimiter, isAbsolute, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
+import { setTimeout as pause } from "node:timers/promises";
 import { holdsAny } from "../device/folders.ts";
 import { processWide } from "../process/process-wide.ts";
 
@@ -255,15 +256,29 @@ export async function runFile(
   }
 }
 
-/** Starts a program that goes on by itself, in a window of its own if it has one. Answers why it didn't start, or null. */
-export async function launch(command: Command): Promise<string | null> {
+/** Starts a program that goes on by itself. Answers why it didn't start, or what `check` finds wrong, or null. */
+async function launch(
+  command: Command,
+  check: (child: ChildProcess) => Promise<string | null> = async () => null,
+): Promise<string | null> {
   try {
     const child = await spawned(command, { detached: true, stdio: "ignore" });
     child.unref();
-    return null;
+    return await check(child);
   } catch (failure) {
     return (failure as Error).message;
   }
+}
+
+/** A program that opens a window hands it over and ends. The first window of its kind may keep it running. */
+const WINDOW_TIME = 3_000;
+
+/** Has a program open a terminal. Answers why there is none, or null. */
+export function openWindow(command: Command): Promise<string | null> {
+  return launch(command, async (child) => {
+    const [code] = await Promise.race([once(child, "exit"), pause(WINDOW_TIME, [0], { ref: false })]);
+    return code === 0 ? null : `No terminal opened: ${command.program} ended with code ${code}.`;
+  });
 }
 
 /** Opens a web address or an agent's app link with what the system has for it. Answers why not, or null. */

@@ -25,6 +25,8 @@ test("a terminal opens as the settings say, in a command window without Windows 
   updateDevice({ terminal: "wt" });
   vi.stubEnv("PATH", folder);
   expect(await openTerminal(terminal)).toBe("cmd.exe wasn't found on this computer.");
+  for (const name of ["wt.exe", "cmd.exe"]) computer.program(name, "exit 3");
+  expect(await openTerminal(terminal)).toBe("No terminal opened: cmd.exe ended with code 3.");
   expect(await openTerminal({ ...terminal, scripts: join(folder, "gone") })).toContain("ENOENT");
 });
 

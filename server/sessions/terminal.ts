@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { delimiter, join } from "node:path";
-import { HOST_SESSION_VARS, launch } from "../agents/process.ts";
+import { HOST_SESSION_VARS, openWindow } from "../agents/process.ts";
 import { cliBinary } from "../agents/tools.ts";
 import { deviceConfig } from "../device/config.ts";
 import { dataDir, workspacesDir } from "../device/data-dir.ts";
@@ -34,9 +34,13 @@ export async function openTerminal(terminal: Terminal): Promise<string | null> {
   }
   if (deviceConfig().terminal !== "cmd") {
     const tab = ["-w", "ombrisk", "new-tab", "--title", title, "-d", folder, "cmd", "/k", script];
-    if ((await launch({ program: "wt.exe", args: tab })) === null) return null;
+    if ((await openWindow({ program: "wt.exe", args: tab })) === null) return null;
   }
-  return launch({ program: "cmd.exe", args: ["/c", `start "${title}" cmd /k "${script}"`], verbatim: true });
+  return openWindow({
+    program: "cmd.exe",
+    args: ["/c", `start "${title}" cmd /k "${script}"`],
+    verbatim: true,
+  });
 }
 
 const UNSAFE_IN_SET = ['"', "'", "`", "$", "%", "!"];

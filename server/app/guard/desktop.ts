@@ -11,7 +11,8 @@ const OPEN = [
   /^\/auth\/(callback|done)$/,
 ];
 
-const REFUSAL = `<!doctype html>
+/* not translated */
+const refusal = () => `<!doctype html>
 <html lang="en">
 <head>
 <meta charset="utf-8">
@@ -21,7 +22,7 @@ body { margin: 0; min-height: 100vh; display: grid; place-items: center; backgro
 p { max-width: 420px; line-height: 1.6; text-align: center; }
 </style>
 </head>
-<body><p>Tavrenly only opens in its own window.<br>Open it from the Start Menu or the tray icon.</p></body>
+<body><p>Tavrenly only opens in its own window.<br>${startedByApp() ? "Open it from the Start Menu or the tray icon." : "Run npm start again, also while it runs: it prints the address that opens it here."}</p></body>
 </html>
 `;
 
@@ -45,5 +46,5 @@ export function guardDesktop(request: Request): Verdict {
   }
 
   if (OPEN.some((path) => path.test(url.pathname)) || isUiKey(presentedKey(request.headers))) return pass();
-  return answer(REFUSAL, 401, { "Content-Type": "text/html; charset=utf-8" });
+  return answer(refusal(), 401, { "Content-Type": "text/html; charset=utf-8" });
 }
