@@ -6,30 +6,23 @@ import type {
   Attachment,
   CalendarEvent,
   ConnectedAgent,
-  Criterion,
   Device,
   DisplayInfo,
-  Doer,
   EventOccurrence,
   FolderRequest,
   ImageMime,
   LaunchRequest,
-  ModelSelection,
   NoteRequestStatus,
   OtherSession,
   Outcome,
   Preference,
-  Priority,
   Project,
   PushKeyPair,
   PushSubscription,
   RemoteStart,
-  Repeat,
   ReportBrief,
-  ReportLink,
   Session,
   SessionAsk,
-  SessionDiff,
   SessionEvent,
   SessionReport,
   SessionStatus,
@@ -39,103 +32,35 @@ import type {
   Task,
   TaskEdge,
   TaskNoteRequest,
-  TaskStatus,
-  UsageRecord,
 } from "../domain/types.ts";
 
 /** Inputs: a missing field keeps its value or takes its default, null clears it. */
 
-export type AreaInput = { name: string; color: string; icon?: string | null };
-export type AreaPatch = {
-  name?: string;
-  color?: string;
-  sort?: number;
-  icon?: string | null;
-  picture?: string | null;
-};
+type Given<Rec> = { [Field in keyof Rec]?: Rec[Field] | null };
 
-export type ProjectInput = {
-  name: string;
-  areaId: string;
-  targetDate?: string | null;
-  agent?: Doer | null;
-  color?: string | null;
-  folder?: string | null;
-  deviceId?: string | null;
-};
-export type ProjectPatch = {
-  areaId?: string;
-  name?: string;
-  color?: string | null;
-  startDate?: string | null;
-  targetDate?: string | null;
-  agent?: Doer | null;
-  afterProjectId?: string | null;
-  sort?: number;
-  codexEnv?: string | null;
-  folder?: string | null;
-  deviceId?: string | null;
-};
+export type AreaInput = Pick<Area, "name" | "color"> & Given<Pick<Area, "icon">>;
+/** Here `picture` is the picture itself. */
+export type AreaPatch = Partial<Omit<Area, "id" | "key" | "folder" | "repo">>;
+
+export type ProjectPatch = Partial<Omit<Project, "id" | "repo">>;
+export type ProjectInput = Pick<Project, "name" | "areaId"> &
+  Given<Pick<Project, "targetDate" | "agent" | "color" | "folder" | "deviceId">>;
 
 export type TaskFilter = { ids?: number[]; areaId?: string | null; projectId?: string | null };
-export type TaskInput = {
-  title: string;
-  description?: string | null;
-  status?: TaskStatus | null;
-  priority?: Priority | null;
-  dueDate?: string | null;
-  plannedDate?: string | null;
-  plannedTime?: string | null;
-  estimateMin?: number | null;
-  labels?: string[] | null;
-  doneWhen?: string[] | null;
-  needs?: string[] | null;
-  agent?: Doer | null;
-  runIn?: Surface | null;
-  modelSettings?: ModelSelection | null;
-  relatedProjectId?: string | null;
-  repeat?: Repeat | null;
-  areaId?: string | null;
-  projectId?: string | null;
-  deviceId?: string | null;
-  /** The titles of its sub-tasks, blank ones aside. */
-  subtasks?: readonly string[] | null;
-};
-export type TaskPatch = {
-  areaId?: string | null;
-  projectId?: string | null;
-  title?: string;
-  description?: string;
-  status?: TaskStatus;
-  priority?: Priority;
-  dueDate?: string | null;
-  plannedDate?: string | null;
-  plannedTime?: string | null;
-  estimateMin?: number;
-  relatedProjectId?: string | null;
-  repeat?: Repeat | null;
-  reminder?: string | null;
-  agent?: Doer | null;
-  runIn?: Surface | null;
-  sortOrder?: number;
-  labels?: string[];
-  doneWhen?: string[];
-  needs?: string[];
-  modelSettings?: ModelSelection | null;
-  folder?: string | null;
-  deviceId?: string | null;
-};
+export type TaskPatch = Partial<
+  Omit<Task, "id" | "key" | "createdAt" | "updatedAt" | "completedAt" | "subtasks">
+>;
+export type TaskInput = Pick<Task, "title"> &
+  Given<Omit<TaskPatch, "title" | "reminder" | "folder" | "sortOrder">> & {
+    /** The titles of its sub-tasks, blank ones aside. */
+    subtasks?: readonly string[] | null;
+  };
 
-export type EventInput = {
-  title: string;
-  areaId?: string | null;
-  start: string;
-  end: string;
-  recurrence?: "weekly" | null;
-};
+export type EventInput = Omit<CalendarEvent, "id" | "doneOn" | "areaId" | "recurrence"> &
+  Given<Pick<CalendarEvent, "areaId" | "recurrence">>;
 export type EventPatch = Partial<EventInput>;
 
-export type PreferenceInput = { topic: string; text: string; source: "you" | "agent" };
+export type PreferenceInput = Pick<Preference, "topic" | "text" | "source">;
 /** Whoever changes a preference becomes its source. */
 export type PreferencePatch = Partial<PreferenceInput> & Pick<PreferenceInput, "source">;
 
@@ -146,70 +71,34 @@ export type SessionFilter = {
   agent?: Agent;
   deviceId?: string | null;
 };
-export type SessionInput = {
-  taskId: number;
-  agent: Agent;
-  surface?: Surface | null;
-  folder?: string | null;
-  branch?: string | null;
-  status?: SessionStatus | null;
-  startedAt?: string | null;
-  finishedAt?: string | null;
-  cliSessionId?: string | null;
-  deviceId?: string | null;
-};
-export type SessionPatch = {
-  status?: SessionStatus;
-  folder?: string | null;
-  finishedAt?: string | null;
-  endedAt?: string | null;
-  note?: string | null;
-  branch?: string | null;
-  cliSessionId?: string | null;
-  url?: string | null;
-  usage?: UsageRecord | null;
-};
+export type SessionPatch = Partial<
+  Omit<Session, "id" | "taskId" | "agent" | "surface" | "deviceId" | "startedAt">
+>;
+export type SessionInput = Pick<Session, "taskId" | "agent"> &
+  Given<Omit<Session, "id" | "taskId" | "agent" | "endedAt" | "note" | "url" | "usage">>;
 
-export type AskInput = {
-  sessionId: string;
-  deviceId?: string | null;
-  kind: "permission" | "question";
-  tool?: string | null;
-  text: string;
-  remoteOk?: boolean;
-  expiresAt: string;
-};
+export type AskInput = Pick<SessionAsk, "sessionId" | "kind" | "text" | "expiresAt"> &
+  Given<Pick<SessionAsk, "deviceId" | "tool" | "remoteOk">>;
 export type AskFilter = { sessionIds?: string[]; status?: readonly AskStatus[] };
 
-export type ReportInput = {
-  sessionId: string;
-  taskId: number;
-  outcome?: Outcome | null;
-  summary: string;
-  details?: string | null;
-  criteria?: Criterion[] | null;
-  verify?: string[] | null;
-  questions?: string[] | null;
-  links?: ReportLink[] | null;
-  followUps?: string[] | null;
-  createdAt?: string | null;
-  diff?: SessionDiff | null;
-};
+export type ReportInput = Pick<SessionReport, "sessionId" | "taskId" | "summary"> &
+  Given<
+    Pick<
+      SessionReport,
+      "outcome" | "details" | "criteria" | "verify" | "questions" | "links" | "createdAt" | "diff"
+    >
+  > & {
+    /** The keys of tasks. */
+    followUps?: string[] | null;
+  };
 
-export type AttachmentInput = {
-  taskId: number;
-  sessionId?: string | null;
-  reportId?: number | null;
-  caption?: string | null;
-};
+export type AttachmentInput = Pick<Attachment, "taskId"> &
+  Given<Pick<Attachment, "sessionId" | "reportId" | "caption">>;
 
-export type NoteRequestInput = {
-  deviceId: string;
-  taskId: number;
-  taskCreatedAt: string;
-  displayId: string;
-  remember: boolean;
-};
+export type NoteRequestInput = Pick<
+  TaskNoteRequest,
+  "deviceId" | "taskId" | "taskCreatedAt" | "displayId" | "remember"
+>;
 
 export type DeviceRowPatch = {
   name?: string;

@@ -5,8 +5,8 @@ import { deviceConfig, projectFolder, taskFolder } from "../../device/config.ts"
 import { isPrivate } from "../../device/private.testing.ts";
 import { freshStart } from "../fresh-start.testing.ts";
 import { listAreas } from "./areas.ts";
-import { stateVersion } from "./core.ts";
 import { db } from "./db.ts";
+import { stateVersion } from "./rows.ts";
 import { SCHEMA } from "./schema.ts";
 import { Connection } from "./sqlite.ts";
 import { createTask, getTask } from "./tasks.ts";

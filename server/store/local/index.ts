@@ -1,11 +1,11 @@
 import type { StoreFacade } from "../contract.ts";
 import * as areas from "./areas.ts";
 import * as computers from "./computers.ts";
-import { stateVersion } from "./core.ts";
 import * as events from "./events.ts";
 import * as notes from "./notes.ts";
 import * as projects from "./projects.ts";
 import * as reports from "./reports.ts";
+import { stateVersion } from "./rows.ts";
 import * as sessions from "./sessions.ts";
 import * as settings from "./settings.ts";
 import * as tasks from "./tasks.ts";

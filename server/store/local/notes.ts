@@ -3,25 +3,15 @@ import { localNoteDisplays, publishNoteDisplays } from "../../device/note-displa
 import { cut } from "../../domain/text.ts";
 import type { DisplayInfo, NoteRequestStatus, TaskNoteRequest } from "../../domain/types.ts";
 import type { NoteRequestInput } from "../contract.ts";
+import { NOTE_REQUESTS, newNoteRequest } from "../records/note-request.ts";
 import { db, tx } from "./db.ts";
-import type { Value } from "./sqlite.ts";
+import { insertRow, rowsOf } from "./rows.ts";
 
 const MINUTE = 60_000;
 const DAY = 24 * 60 * MINUTE;
 const MAX_WAITING = 24;
 
-type RequestRow = Omit<TaskNoteRequest, "deviceId" | "remember"> & { remember: number };
-
-function readRequests(conditions: string, ...values: Value[]): TaskNoteRequest[] {
-  return db()
-    .all<RequestRow>(
-      `SELECT id, task_id AS taskId, task_created_at AS taskCreatedAt, display_id AS displayId, remember,
-        status, requested_at AS requestedAt, expires_at AS expiresAt, note
-      FROM task_note_requests ${conditions}`,
-      ...values,
-    )
-    .map((row) => ({ ...row, deviceId: "", remember: row.remember === 1 }));
-}
+const readRequests = rowsOf(NOTE_REQUESTS, { deviceId: "''" });
 
 const at = (time: number) => new Date(time).toISOString();
 
@@ -39,12 +29,9 @@ export function createTaskNoteRequest(input: NoteRequestInput): TaskNoteRequest 
       throw new Error("Too many notes are waiting to be opened. Wait for the desktop app.");
     }
     const id = randomUUID();
-    connection.insert("task_note_requests", {
+    insertRow("task_note_requests", {
       id,
-      task_id: input.taskId,
-      task_created_at: input.taskCreatedAt,
-      display_id: input.displayId,
-      remember: input.remember,
+      ...newNoteRequest(input),
       requested_at: at(now),
       expires_at: at(now + 2 * MINUTE),
     });

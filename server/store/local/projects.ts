@@ -1,28 +1,22 @@
 import { forgetProject, projectFolder, setProjectFolder } from "../../device/config.ts";
-import { repoIdentity } from "../../device/repository.ts";
-import { codexEnvProblem } from "../../domain/agents.ts";
-import { nowStamp, todayStr } from "../../domain/dates.ts";
+import { nowStamp } from "../../domain/dates.ts";
 import { withEarlierProjects } from "../../domain/order.ts";
 import { repoOf } from "../../domain/repo-form.ts";
 import type { Project } from "../../domain/types.ts";
 import type { ProjectInput, ProjectPatch } from "../contract.ts";
-import { pickColumns, slugId, updateRow } from "./core.ts";
+import { newProject, PROJECTS, projectChange, projectOf } from "../records/project.ts";
 import { db, tx } from "./db.ts";
 import { keptProjects } from "./plan-cache.ts";
+import { insertRow, rowsOf, slugId, updateRow } from "./rows.ts";
+
+const projectRows = rowsOf(PROJECTS, { deviceId: "NULL" });
 
 export function listProjects(): Project[] {
   return [...keptProjects(readProjects)];
 }
 
-function readProjects(): Project[] {
-  return db()
-    .all<Project>(
-      `SELECT id, area_id AS areaId, name, color, start_date AS startDate, target_date AS targetDate,
-        codex_env AS codexEnv, repo, agent, after_project_id AS afterProjectId, sort
-      FROM projects ORDER BY sort, rowid`,
-    )
-    .map((row) => ({ ...row, folder: projectFolder(row.id), deviceId: null, repo: repoOf(row.repo) }));
-}
+const readProjects = () =>
+  projectRows("ORDER BY sort, rowid").map((row) => projectOf(row, projectFolder(row.id)));
 
 export function getProject(projectId: string): Project | null {
   return keptProjects(readProjects).find((project) => project.id === projectId) ?? null;
@@ -31,17 +25,8 @@ export function getProject(projectId: string): Project | null {
 export function createProject(input: ProjectInput): Project {
   const projects = keptProjects(readProjects);
   const id = slugId(input.name, "project", (slug) => projects.some((project) => project.id === slug));
-  db().insert("projects", {
-    id,
-    area_id: input.areaId,
-    name: input.name.trim(),
-    start_date: todayStr(),
-    target_date: input.targetDate ?? null,
-    agent: input.agent ?? null,
-    sort: Math.max(0, ...projects.map((project) => project.sort)) + 1,
-    color: input.color ?? null,
-    repo: input.folder ? repoIdentity(input.folder) : null,
-  });
+  const sort = Math.max(0, ...projects.map((project) => project.sort)) + 1;
+  insertRow("projects", { id, ...newProject(input), sort });
   if (input.folder) setProjectFolder(id, input.folder);
   return getProject(id)!;
 }
@@ -51,23 +36,7 @@ export function updateProject(projectId: string, patch: ProjectPatch): void {
     const problem = setProjectFolder(projectId, patch.folder);
     if (problem) throw new Error(`Can't use the folder ${patch.folder}: ${problem}`);
   }
-  const codexEnv = patch.codexEnv?.trim() || null;
-  const problem = codexEnv && codexEnvProblem(codexEnv);
-  if (problem) throw new Error(problem);
-
-  const columns = pickColumns(patch, {
-    areaId: "area_id",
-    name: "name",
-    color: "color",
-    startDate: "start_date",
-    targetDate: "target_date",
-    agent: "agent",
-    afterProjectId: "after_project_id",
-    sort: "sort",
-  });
-  if (patch.codexEnv !== undefined) columns.codex_env = codexEnv;
-  const repo = patch.folder && repoIdentity(patch.folder);
-  if (repo) columns.repo = repo;
+  const columns = projectChange(patch);
   tx(() => {
     updateRow("projects", projectId, columns);
     if (patch.areaId) db().run("UPDATE tasks SET area_id = ? WHERE project_id = ?", patch.areaId, projectId);

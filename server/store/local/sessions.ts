@@ -1,27 +1,26 @@
 import { randomUUID } from "node:crypto";
-import { randomId } from "../../device/random-id.ts";
-import { nowStamp } from "../../domain/dates.ts";
-import { SESSION_URL } from "../../domain/sessions.ts";
 import type { AskStatus, Session, SessionAsk, SessionEvent } from "../../domain/types.ts";
-import { usageOf } from "../../domain/usage.ts";
 import type { AskFilter, AskInput, SessionFilter, SessionInput, SessionPatch } from "../contract.ts";
-import { IN_LIST, pickColumns, updateRow } from "./core.ts";
+import { ASKS, askOf, newAsk } from "../records/ask.ts";
+import {
+  newSession,
+  newSessionEvent,
+  SESSION_EVENTS,
+  SESSIONS,
+  sessionChange,
+  sessionOf,
+} from "../records/session.ts";
 import { db } from "./db.ts";
 import { frozen, keptEventIds, keptSessions } from "./plan-cache.ts";
+import { IN_LIST, insertRow, rowsOf, updateRow } from "./rows.ts";
 import type { Value } from "./sqlite.ts";
 
-type SessionRow = Omit<Session, "deviceId" | "usage"> & { usage: string | null };
+const sessionRows = rowsOf(SESSIONS, { deviceId: "NULL" });
 
-function readSessions(ids?: string[]): Session[] {
-  return db()
-    .all<SessionRow>(
-      `SELECT id, task_id AS taskId, agent, surface, folder, branch, url, status, started_at AS startedAt,
-        finished_at AS finishedAt, ended_at AS endedAt, note, cli_session_id AS cliSessionId, usage
-      FROM sessions ${ids ? `WHERE id ${IN_LIST}` : ""}`,
-      ...(ids ? [JSON.stringify(ids)] : []),
-    )
-    .map((row) => frozen({ ...row, deviceId: null, usage: row.usage ? usageOf(row.usage) : null }));
-}
+const readSessions = (ids?: string[]): Session[] =>
+  sessionRows(ids ? `WHERE id ${IN_LIST}` : "", ...(ids ? [JSON.stringify(ids)] : [])).map((row) =>
+    frozen(sessionOf(row)),
+  );
 
 /** Newest first. Without an account there is only this computer, so no session belongs to one of several. */
 export function listSessions({ taskId, status, surface, agent, deviceId }: SessionFilter = {}): Session[] {
@@ -44,41 +43,20 @@ export function latestSession(taskId: number): Session | null {
 }
 
 export function createSession(input: SessionInput): Session {
-  const id = randomId();
-  db().insert("sessions", {
-    id,
-    task_id: input.taskId,
-    agent: input.agent,
-    surface: input.surface ?? "terminal",
-    folder: input.folder ?? null,
-    branch: input.branch ?? null,
-    status: input.status ?? "starting",
-    started_at: input.startedAt ?? nowStamp(),
-    finished_at: input.finishedAt ?? null,
-    cli_session_id: input.cliSessionId ?? null,
-  });
-  return getSession(id)!;
+  const columns = newSession(input);
+  insertRow("sessions", columns);
+  return getSession(columns.id)!;
 }
 
 export function updateSession(sessionId: string, patch: SessionPatch): void {
-  const columns = pickColumns(patch, {
-    status: "status",
-    folder: "folder",
-    finishedAt: "finished_at",
-    endedAt: "ended_at",
-    note: "note",
-    branch: "branch",
-    cliSessionId: "cli_session_id",
-    url: "url",
-  });
-  if (typeof patch.url === "string" && !SESSION_URL.test(patch.url)) delete columns.url;
-  if (patch.usage !== undefined) columns.usage = patch.usage && JSON.stringify(patch.usage);
-  updateRow("sessions", sessionId, columns);
+  updateRow("sessions", sessionId, sessionChange(patch));
 }
 
 export function addSessionEvent(sessionId: string, kind: string, text = ""): void {
-  db().insert("session_events", { session_id: sessionId, at: nowStamp(), kind, text });
+  insertRow("session_events", newSessionEvent(sessionId, kind, text));
 }
+
+const eventRows = rowsOf(SESSION_EVENTS);
 
 export function sessionEvents(sessionId: string): SessionEvent[] {
   return sessionEventsFor([sessionId])[sessionId]!;
@@ -89,9 +67,8 @@ export function sessionEventsFor(sessionIds: string[]): Record<string, SessionEv
   for (const id of sessionIds) events[id] = [];
   if (sessionIds.length === 0) return events;
   const ids = keptEventIds(sessionIds);
-  const rows = db().all<SessionEvent>(
-    `SELECT id, session_id AS sessionId, at, kind, text FROM session_events
-    WHERE session_id ${IN_LIST} ${ids ? `AND id ${IN_LIST}` : ""} ORDER BY at, id`,
+  const rows = eventRows(
+    `WHERE session_id ${IN_LIST} ${ids ? `AND id ${IN_LIST}` : ""} ORDER BY at, id`,
     JSON.stringify(sessionIds),
     ...(ids ? [JSON.stringify(ids)] : []),
   );
@@ -107,36 +84,17 @@ export function doneTimes(): Map<string, string> {
   return new Map(rows.map(({ id, at }) => [id, at]));
 }
 
-type AskRow = Omit<SessionAsk, "deviceId" | "remoteOk" | "answeredVia">;
+const askRows = rowsOf(ASKS, {
+  deviceId: "NULL",
+  remoteOk: "0",
+  answeredVia: "CASE status WHEN 'answered' THEN 'computer' END",
+});
 
-function readAsks(conditions: string, ...values: Value[]): SessionAsk[] {
-  return db()
-    .all<AskRow>(
-      `SELECT id, session_id AS sessionId, kind, tool, text, asked_at AS askedAt, expires_at AS expiresAt,
-        status, answer, answered_at AS answeredAt
-      FROM session_asks ${conditions}`,
-      ...values,
-    )
-    .map((row) => ({
-      ...row,
-      kind: row.kind === "permission" ? "permission" : "question",
-      deviceId: null,
-      remoteOk: false,
-      answeredVia: row.status === "answered" ? "computer" : null,
-    }));
-}
+const readAsks = (rest: string, ...values: Value[]): SessionAsk[] => askRows(rest, ...values).map(askOf);
 
 export function createAsk(input: AskInput): SessionAsk {
   const id = randomUUID();
-  db().insert("session_asks", {
-    id,
-    session_id: input.sessionId,
-    kind: input.kind,
-    tool: input.tool ?? null,
-    text: input.text,
-    asked_at: new Date().toISOString(),
-    expires_at: input.expiresAt,
-  });
+  insertRow("session_asks", { id, ...newAsk(input), asked_at: new Date().toISOString() });
   return getAsk(id)!;
 }
 

@@ -1,11 +1,12 @@
-import { nowStamp } from "../../domain/dates.ts";
 import { readJson } from "../../domain/json.ts";
-import { byTopic, cleanPreference, preferenceOf } from "../../domain/preferences.ts";
+import { byTopic, preferenceOf } from "../../domain/preferences.ts";
 import { DEFAULT_SETTINGS, SETTING_KEYS } from "../../domain/settings.ts";
 import type { Preference, Settings } from "../../domain/types.ts";
 import type { PreferenceInput, PreferencePatch } from "../contract.ts";
-import { updateRow } from "./core.ts";
+import { preferenceColumns } from "../records/preference.ts";
 import { db, tx } from "./db.ts";
+import { insertRow, updateRow } from "./rows.ts";
+import type { Value } from "./sqlite.ts";
 
 export function getSettings(): Settings {
   const settings: Record<string, unknown> = { ...DEFAULT_SETTINGS };
@@ -25,38 +26,22 @@ export function setSettings(patch: Partial<Settings>): void {
   });
 }
 
-type PreferenceRow = Parameters<typeof preferenceOf>[0];
-
-const PREFERENCES = "SELECT id, topic, text, source, updated_at FROM preferences";
-
-export function listPreferences(): Preference[] {
-  return db()
-    .all<PreferenceRow>(`${PREFERENCES} ORDER BY id`)
+const preferences = (rest: string, ...values: Value[]) =>
+  db()
+    .all<Parameters<typeof preferenceOf>[0]>(`SELECT * FROM preferences ${rest}`, ...values)
     .map(preferenceOf)
-    .filter((preference) => preference !== null)
-    .sort(byTopic);
+    .filter((preference) => preference !== null);
+
+export const listPreferences = (): Preference[] => preferences("ORDER BY id").sort(byTopic);
+
+const getPreference = (preferenceId: number) => preferences("WHERE id = ?", preferenceId)[0] ?? null;
+
+export function addPreference(input: PreferenceInput): Preference | null {
+  return getPreference(insertRow("preferences", { topic: input.topic, ...preferenceColumns(input) }));
 }
 
-function getPreference(preferenceId: number): Preference | null {
-  const row = db().one<PreferenceRow>(`${PREFERENCES} WHERE id = ?`, preferenceId);
-  return row ? preferenceOf(row) : null;
-}
-
-export function addPreference({ topic, text, source }: PreferenceInput): Preference | null {
-  const row = { topic, text: cleanPreference(text), source, updated_at: nowStamp() };
-  return getPreference(db().insert("preferences", row));
-}
-
-export function updatePreference(
-  preferenceId: number,
-  { topic, text, source }: PreferencePatch,
-): Preference | null {
-  updateRow("preferences", preferenceId, {
-    source,
-    updated_at: nowStamp(),
-    ...(topic && { topic }),
-    ...(text !== undefined && { text: cleanPreference(text) }),
-  });
+export function updatePreference(preferenceId: number, patch: PreferencePatch): Preference | null {
+  updateRow("preferences", preferenceId, preferenceColumns(patch));
   return getPreference(preferenceId);
 }
 

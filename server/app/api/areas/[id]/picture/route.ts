@@ -1,5 +1,5 @@
 import { store } from "../../../../../store/facade.ts";
-import { pictureHash } from "../../../../../store/picture-hash.ts";
+import { pictureHash } from "../../../../../store/records/picture-hash.ts";
 import { signInStep } from "../../../../gate.ts";
 
 export async function GET(request: Request, { params }: { params: Promise<{ id: string }> }) {

@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { areaPictureOf } from "../domain/areas.ts";
+import { areaPictureOf } from "../../domain/areas.ts";
 
 /** What an area's record carries for its picture: a changed picture gets a new address by it. */
 export function pictureHash(value: unknown): string | null {

@@ -1,0 +1,36 @@
+import type { SessionAsk } from "../../domain/types.ts";
+import type { AskInput } from "../contract.ts";
+import { type Columns, pickColumns, type Table } from "./table.ts";
+
+/** What the agent's side gives. */
+const GIVEN = {
+  sessionId: "session_id",
+  deviceId: "device_id",
+  kind: "kind",
+  tool: "tool",
+  text: "text",
+  remoteOk: "remote_ok",
+  expiresAt: "expires_at",
+} satisfies Record<keyof AskInput, string>;
+
+export const ASKS: Table<SessionAsk> = {
+  name: "session_asks",
+  columns: {
+    id: "id",
+    ...GIVEN,
+    askedAt: "asked_at",
+    status: "status",
+    answer: "answer",
+    answeredAt: "answered_at",
+    answeredVia: "answered_via",
+  },
+  forms: { remoteOk: "flag" },
+};
+
+export const askOf = (row: SessionAsk): SessionAsk => ({
+  ...row,
+  kind: row.kind === "permission" ? "permission" : "question",
+});
+
+export const newAsk = (input: AskInput): Columns =>
+  pickColumns({ ...input, remoteOk: input.remoteOk ?? false }, GIVEN);
