@@ -27,7 +27,7 @@ export default async function cloud([folder]: string[]) {
   console.log(`SUPABASE_URL=${service.url} SUPABASE_PUBLISHABLE_KEY=${service.key}
 
 With these and OMBRISK_DB=${join(folder, "ombrisk.db")} a planner is signed in as ${email}.
-Elsewhere the password is "${password}".`);
+Elsewhere the password is "${password}", and ${service.url}/codes tells what authenticators show.`);
 
   let leaving = false;
   const leave = async () => {

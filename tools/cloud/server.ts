@@ -7,6 +7,7 @@ import type { PGlite } from "@electric-sql/pglite";
 import { openDatabase } from "./database.ts";
 import { type Answer, Refusal } from "./exchange.ts";
 import { rowInterface } from "./rows/rows.ts";
+import { shownCodes } from "./sign-in/factors.ts";
 import { type PersonOptions, signInPerson } from "./sign-in/person.ts";
 import { type Mail, RoundTrips } from "./sign-in/round-trips.ts";
 import { signInService } from "./sign-in/sign-in.ts";
@@ -65,6 +66,7 @@ export async function startCloud({ delay = 0, port = 0, onMail = () => {}, ...gi
       const body = await text(incoming);
       const failing = failures.findIndex(({ line }) => lineOf(incoming).startsWith(line));
       if (failing >= 0) throw failures.splice(failing, 1)[0]!.refusal;
+      if (pathname === "/codes") return { status: 200, body: await shownCodes(database) };
       if (!service) throw new Refusal(404, "not_found", "no Route matched with those values");
       const { apikey, authorization } = incoming.headers;
       if (apikey !== KEY && !WITHOUT_KEY.test(pathname))

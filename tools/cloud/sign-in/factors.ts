@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
-import type { Transaction } from "@electric-sql/pglite";
+import type { PGlite, Transaction } from "@electric-sql/pglite";
 import { renderSVG } from "uqr";
 import { Refusal } from "../exchange.ts";
-import { isCodeOf, newSecret } from "./codes.ts";
+import { codeOf, isCodeOf, newSecret } from "./codes.ts";
 import { raiseSession, type SignIn } from "./sessions.ts";
 
 interface Factor {
@@ -31,7 +31,7 @@ export async function enroll(tx: Transaction, signIn: SignIn, body: Record<strin
     const message = `A factor with the friendly name "${friendly_name}" for this user already exists`;
     throw new Refusal(422, "mfa_factor_name_conflict", message);
   }
-  const label = [issuer, factor.email].map(encodeURIComponent).join(":");
+  const label = [issuer, factor.email].filter(Boolean).map(encodeURIComponent).join(":");
   const uri = `otpauth://totp/${label}?${new URLSearchParams({ secret, issuer })}`;
   return { id: factor.id, type: "totp", friendly_name, totp: { qr_code: renderSVG(uri), secret, uri } };
 }
@@ -105,4 +105,13 @@ async function factorOf(tx: Transaction, signIn: SignIn, id: string): Promise<Fa
   );
   if (!rows[0]) throw new Refusal(404, "mfa_factor_not_found", "Factor not found");
   return rows[0];
+}
+
+/** What everybody's authenticators show now, for whoever tries things by hand and has none. */
+export async function shownCodes(database: PGlite): Promise<object> {
+  const { rows } = await database.query<{ email: string; friendly_name: string; secret: string }>(
+    `select email, friendly_name, secret from auth.mfa_factors join auth.users on users.id = user_id
+      where factor_type = 'totp' order by mfa_factors.created_at`,
+  );
+  return rows.map(({ email, friendly_name, secret }) => ({ email, friendly_name, code: codeOf(secret) }));
 }
