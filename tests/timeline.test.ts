@@ -72,6 +72,27 @@ test("a bar moves a task, its ends change when it starts and is due, and Escape 
   await details().waitFor();
 });
 
+test("a drag counts from where an agent has put the task meanwhile, and goes on past the edge of the view", async () => {
+  const proof = await add("Proof", { plannedDate: day(2), dueDate: day(3) });
+  await open("/timeline?zoom=week");
+  const { x, y } = await middle(proof);
+  await drag(x, y, 1);
+  // All are in one area of a new plan, which counts its tasks as the plan does.
+  await app.actions.updateTaskAction(Number(proof.slice(4)), { dueDate: day(9) });
+  await page.evaluate(() => window.dispatchEvent(new Event("tavrenly:poll-state")));
+  await page.getByTitle(`Due ${fmtDay(day(9))}`).waitFor();
+  await page.mouse.up();
+  await page.getByText(`Moved ${proof} to ${fmtDay(day(3))}`).waitFor();
+  await page.getByTitle(`Due ${fmtDay(day(10))}`).waitFor();
+
+  await page.mouse.move((await middle(proof)).left + 12, y);
+  await page.mouse.down();
+  await page.mouse.move(1270, y, { steps: 4 });
+  await page.getByTitle(`New task on ${fmtDay(day(30))}`).waitFor();
+  await page.mouse.up();
+  await page.getByText(new RegExp(`Moved ${proof} to (?!${fmtDay(day(3))})`)).waitFor();
+});
+
 test("a task opens whole, and what the user changes there never shows as it was before", async () => {
   await add("Brief", { plannedDate: day(1), description: "For the printer" });
   await open();

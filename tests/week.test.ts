@@ -1,7 +1,7 @@
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import { weekOf } from "../server/app/data/week.ts";
-import { addDaysStr, todayStr } from "../server/domain/dates.ts";
+import { addDaysStr, fmtDay, todayStr } from "../server/domain/dates.ts";
 import type { TaskInput } from "../server/store/contract.ts";
 import { type App, startApp } from "./app.ts";
 
@@ -68,8 +68,11 @@ test("what is given up, dropped beside the week or moved by a finger stays where
   await open();
   const slides = block(monday, "Slides");
 
+  await slides.click();
+  await details().waitFor();
   await drag(slides, await pointAt(tuesday, 12));
   await page.keyboard.press("Escape");
+  await details().waitFor({ state: "detached" });
   await page.mouse.move(...(await pointAt(tuesday, 13)));
   await page.mouse.up();
 
@@ -94,6 +97,21 @@ test("what is given up, dropped beside the week or moved by a finger stays where
   await finger(40, 80, 120);
   expect([await toasts(), await details().count()]).toEqual([[], 0]);
   expect(await slides.getAttribute("title")).toContain("10:00–11:00");
+});
+
+test("a drag reaches the hidden weekend and the first hours, also below many tasks without a time", async () => {
+  const sunday = days[6]!;
+  for (let n = 1; n <= 4; n++) await add(`Chore ${n}`, { plannedDate: sunday });
+  await add("Call home");
+  await open(800);
+  const hours = (await page.locator(".scroll", { has: day(sunday) }).boundingBox())!;
+  const above = (await page.locator(`[data-drop="allday"][data-day="${monday}"]`).boundingBox())!;
+  await drag(page.getByRole("button", { name: "Call home" }), [hours.x + hours.width - 30, 500]);
+  const nudge = (y: number) => page.mouse.move(hours.x + hours.width - 30, y, { steps: 2 });
+  for (let move = 0; move < 30; move++) await nudge(500 + (move % 2));
+  for (let move = 0; move < 60; move++) await nudge(above.y + above.height + 10 + (move % 2));
+  await page.mouse.up();
+  await page.getByText(`is planned for ${fmtDay(sunday)} at 00:00`).waitFor();
 });
 
 test("a refused change springs back and says why, once", async () => {

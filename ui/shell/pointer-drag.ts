@@ -1,5 +1,5 @@
 import type { PointerEvent as Press } from "react";
-import { CONTAINED } from "./layers.ts";
+import { CONTAINED, isPageCovered } from "./layers.ts";
 
 type PointerDrag = {
   /** What the pointer looks like until the end, wherever it is. */
@@ -75,8 +75,8 @@ export function startDrag(press: Press, drag: PointerDrag): void {
   // The button is still down: its release ends the press, and clicks no more.
   listen("keydown", (event) => {
     if (event.key !== "Escape") return;
-    // The dialog in which it drags stays open.
-    if (state === "dragging") event.preventDefault();
+    // The dialog in which it drags stays open. On a page the same key also clears the selection.
+    if (state === "dragging" && isPageCovered()) event.preventDefault();
     end(null);
   });
 

@@ -26,11 +26,11 @@ export function useTaskEdits<Listed extends Editable>(pageTasks: Listed[]) {
   const [tasks, show] = useOptimisticList(pageTasks, changed<Listed>);
 
   const save = useCallback(
-    (task: Editable, edit: TaskEdit, message: string) => {
+    (task: Editable, edit: TaskEdit, message: string, began?: Pick<Task, "dueDate">) => {
       if (!changes(task, edit)) return;
       run(() => {
         show({ id: task.id, edit });
-        return actions.updateTaskAction(task.id, edit);
+        return actions.updateTaskAction(task.id, edit, began);
       }, message);
     },
     [run, show],

@@ -50,6 +50,17 @@ test("what is added where an agent has just deleted the area or project is added
   expect((await store.listEvents())[0]).toMatchObject({ title: "Team", areaId: null });
 });
 
+test("a due date that was moved by some days moves as many from where an agent has put it meanwhile", async () => {
+  const { id, key } = await task("Report", { dueDate: "2026-12-05" });
+  const began = { dueDate: "2026-12-05" };
+  expect(await actions.updateTaskAction(id, { dueDate: "2026-12-07" }, began)).not.toHaveProperty("message");
+  await store.updateTask(id, { dueDate: "2026-12-20T15:00" });
+  expect(await actions.updateTaskAction(id, { dueDate: "2026-12-07" }, began)).toMatchObject({
+    message: `${key} is now due ${fmtDay("2026-12-22")}`,
+  });
+  expect(await store.getTask(id)).toMatchObject({ dueDate: "2026-12-22T15:00" });
+});
+
 test("a text for a task of the plan before isn't saved in the one that has its number now", async () => {
   const { id, createdAt } = await task("New");
   const began = { createdAt: "2020-01-01T08:00:00" };

@@ -1,5 +1,5 @@
 import { folderProblem } from "../../device/folders.ts";
-import { dateOnly, fmtDay, isDay, isTime } from "../../domain/dates.ts";
+import { addDaysStr, dateOnly, dayDiff, fmtDay, isDay, isTime } from "../../domain/dates.ts";
 import { newPlaces } from "../../domain/order.ts";
 import { withChanges, withListChanges } from "../../domain/text-changes.ts";
 import type { ActionResult, Task } from "../../domain/types.ts";
@@ -33,16 +33,24 @@ export async function createTaskAction(input: TaskInput): Promise<ActionResult> 
   return refreshAndAnswer({ ok: true, key });
 }
 
-type Began = Partial<Pick<Task, "createdAt" | "description" | "labels" | "doneWhen">>;
+type Began = Partial<Pick<Task, "createdAt" | "dueDate" | "description" | "labels" | "doneWhen">>;
+
+/** A due date that was moved by some days moves the one that is stored by now by as many. Its time stays. */
+function movedDue(chosen: string, from: string, stored: string): string {
+  return addDaysStr(stored, dayDiff(from, chosen)) + stored.slice(10);
+}
 
 /** The patch with what an agent or another window changed since the user began. */
 function joined(patch: TaskPatch, began: Began, now: Task): TaskPatch {
-  const { description, labels, doneWhen } = patch;
+  const { dueDate, description, labels, doneWhen } = patch;
   const areTexts = (list: unknown) => Array.isArray(list) && list.every((item) => typeof item === "string");
   const list = (chosen: string[] | undefined, from: string[] | undefined, stored: string[]) =>
     areTexts(chosen) && areTexts(from) ? withListChanges(chosen!, from!, stored) : chosen;
   return {
     ...patch,
+    ...(dueDate &&
+      typeof began.dueDate === "string" &&
+      now.dueDate && { dueDate: movedDue(dueDate, began.dueDate, now.dueDate) }),
     ...(typeof description === "string" &&
       typeof began.description === "string" && {
         description: withChanges(description, began.description, now.description),
@@ -81,6 +89,10 @@ export async function updateTaskAction(
     else await store.updateTask(taskId, wasDone ? { ...patch, status: undefined } : patch);
   } catch (failure) {
     return refuse(errorText(failure));
+  }
+  if (patch.dueDate && patch.dueDate !== given.dueDate) {
+    const day = fmtDay(dateOnly(patch.dueDate));
+    return refreshAndAnswer({ ok: true, message: `${before.key} is now due ${day}` });
   }
   if (!isFinished) return refreshAndAnswer();
 

@@ -92,7 +92,7 @@ export function Timeline({ frame, data, initialKey }: TimelineProps) {
     return timelineRows({ ...ctx, from, tasks, sessions, spans, sums }, folding, t);
   }, [isDrawn, page.sessions, tasks, edges, from, others, ctx, folding, t]);
 
-  const [barDrag, dragBar] = useBarDrag(momentAt, save);
+  const [barDrag, dragBar] = useBarDrag({ box, momentAt, rows, from, save });
   const grid = useRef<HTMLDivElement>(null);
   const link = useCallback(
     (fromTaskId: number, toTaskId: number) =>
@@ -102,7 +102,7 @@ export function Timeline({ frame, data, initialKey }: TimelineProps) {
       }),
     [run, showEdge],
   );
-  const [linkDrag, dragLink] = useLinkDrag({ grid, rows, edges, onLink: link });
+  const [linkDrag, dragLink] = useLinkDrag({ box, grid, rows, edges, onLink: link });
   const unlink = useCallback(
     ({ id }: TaskEdge, first: TaskRow, waiting: TaskRow) =>
       run(

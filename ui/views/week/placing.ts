@@ -1,4 +1,5 @@
-import { fmtDay, hhmm } from "../../../server/domain/dates.ts";
+import { fmtDay, hhmm, minutesOf } from "../../../server/domain/dates.ts";
+import { blockMinutes } from "../../../server/domain/planner.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { Task } from "../../../server/domain/types.ts";
 import type { TaskEdit } from "../task-edits.ts";
@@ -15,6 +16,9 @@ export const minuteAt = (y: number) => (y / HOUR) * 60;
 
 export const DAY_HEIGHT = yOf(24 * 60);
 
+/** The names of the hours stand so wide beside the days. */
+export const HOURS_WIDTH = 52;
+
 /** What the pointer took hold of. */
 export type Grip = {
   task: Task;
@@ -27,6 +31,15 @@ export type Grip = {
   /** Where its block began, for what lies on the hours. */
   origin: { day: string; minute: number } | null;
 };
+
+/** The same hold on the task as it is by now. An edge belongs to the hours that the task has; without any it is gone. */
+export function gripOn(task: Task, held: Grip): Grip {
+  if (held.mode === "move") return { ...held, task };
+  const { plannedDate: day, plannedTime } = task;
+  if (!day || !plannedTime) return { ...held, task, origin: null };
+  const minute = minutesOf(plannedTime);
+  return { ...held, task, origin: { day, minute }, length: Math.min(MIDNIGHT - minute, blockMinutes(task)) };
+}
 
 export type Drop =
   { on: "grid"; day: string; start: number; length: number } | { on: "allday"; day: string } | { on: "list" };

@@ -1,48 +1,87 @@
 import { type PointerEvent as Press, type RefObject, useCallback, useState } from "react";
+import type { Task } from "../../../server/domain/types.ts";
 import { useTranslation } from "../../shell/language.tsx";
 import { startDrag } from "../../shell/pointer-drag.ts";
 import type { useTaskEdits } from "../task-edits.ts";
-import { type Drop, dropEdge, dropOnDay, type Grip, minuteAt, outcomeOf } from "./placing.ts";
+import { useLatest } from "../use-latest.ts";
+import {
+  type Drop,
+  dropEdge,
+  dropOnDay,
+  type Grip,
+  gripOn,
+  HOURS_WIDTH,
+  minuteAt,
+  outcomeOf,
+} from "./placing.ts";
 
 /** A drag under way: what is dragged, where the pointer is, and where the task would land. */
 export type WeekDrag = { grip: Grip; drop: Drop | null; x: number; y: number };
 
 export type TakeHold = (press: Press, grip: Grip) => void;
 
-/** Lets the user drag tasks over the week. `scrollers` scroll when the pointer comes near their edges. */
-export function useWeekDrag(
-  save: ReturnType<typeof useTaskEdits>["save"],
-  scrollers: readonly RefObject<HTMLElement | null>[],
-): [WeekDrag | null, TakeHold] {
+type DragOptions = {
+  tasks: readonly Task[];
+  save: ReturnType<typeof useTaskEdits>["save"];
+  /** They scroll when the pointer comes near their edges. */
+  scrollers: readonly RefObject<HTMLElement | null>[];
+  /** What sticks above the hours. */
+  heads: RefObject<HTMLElement | null>;
+};
+
+/** Lets the user drag tasks over the week. */
+export function useWeekDrag({ tasks, save, scrollers, heads }: DragOptions): [WeekDrag | null, TakeHold] {
   const t = useTranslation();
   const [drag, setDrag] = useState<WeekDrag | null>(null);
+  const latest = useLatest(tasks);
   const takeHold = useCallback<TakeHold>(
-    (press, grip) => {
+    (press, held) => {
+      // An agent may change the task meanwhile.
+      const gripNow = () => gripOn(latest.current.find(({ id }) => id === held.task.id) ?? held.task, held);
       let drop: Drop | null = null;
+      let last = press.clientX;
       startDrag(press, {
-        cursor: grip.mode === "move" ? "grabbing" : "ns-resize",
+        cursor: held.mode === "move" ? "grabbing" : "ns-resize",
         onMove({ clientX: x, clientY: y }) {
-          for (const { current } of scrollers) scrollNear(current!, y);
+          for (const { current } of scrollers) {
+            scrollNear(current!, y, heads.current!.offsetHeight);
+            if (held.mode === "move") scrollSideways(current!, x, x - last);
+          }
+          last = x;
+          const grip = gripNow();
           drop = dropAt(grip, x, y);
           setDrag({ grip, drop, x, y });
         },
         onEnd(release) {
           setDrag(null);
-          if (!release || !drop) return;
+          if (!release) return;
+          const grip = gripNow();
+          if (held.mode !== "move") drop = dropAt(grip, release.clientX, release.clientY);
+          if (!drop) return;
           const { edit, message } = outcomeOf(grip, drop, t);
           save(grip.task, edit, message);
         },
       });
     },
-    [save, scrollers, t],
+    [latest, save, scrollers, heads, t],
   );
   return [drag, takeHold];
 }
 
-function scrollNear(element: HTMLElement, y: number) {
+const STEP = 14;
+
+/** Some of the hours scroll too, below what sticks above them: on the days' heads a drop would lose the hour. */
+function scrollNear(element: HTMLElement, y: number, headsHeight: number) {
   const { top, bottom } = element.getBoundingClientRect();
-  if (y < top + 90) element.scrollTop -= 14;
-  else if (y > bottom - 40) element.scrollTop += 14;
+  if (y < top + Math.max(90, headsHeight + 26)) element.scrollTop -= STEP;
+  else if (y > bottom - 40) element.scrollTop += STEP;
+}
+
+/** Not for a task that comes in over an edge, from the list beside the week. */
+function scrollSideways(element: HTMLElement, x: number, way: number) {
+  const { left, right } = element.getBoundingClientRect();
+  if (x > left && x < left + HOURS_WIDTH + 40 && way <= 0) element.scrollLeft -= STEP;
+  else if (x < right && x > right - 40 && way >= 0) element.scrollLeft += STEP;
 }
 
 function dropAt(grip: Grip, x: number, y: number): Drop | null {

@@ -28,7 +28,7 @@ import { useNow } from "../use-now.ts";
 import { allDayTasks, blocksOf, duesOf, sideBySide } from "./blocks.ts";
 import { DayColumn } from "./day-column.tsx";
 import { AllDayRow, COLUMNS, DayHeads, DayStrip, DueList, GUTTER } from "./days.tsx";
-import { yOf } from "./placing.ts";
+import { HOURS_WIDTH, yOf } from "./placing.ts";
 import { SidePanel } from "./side-panel.tsx";
 import { tasksToPlace } from "./to-place.ts";
 import { useWeekDrag } from "./use-week-drag.ts";
@@ -55,7 +55,8 @@ export function WeekView({ data, initialKey }: WeekProps) {
   const page = useRef<HTMLDivElement>(null);
   const grid = useRef<HTMLDivElement>(null);
   const [scrollers] = useState([page, grid]);
-  const [drag, takeHold] = useWeekDrag(save, scrollers);
+  const heads = useRef<HTMLDivElement>(null);
+  const [drag, takeHold] = useWeekDrag({ tasks, save, scrollers, heads });
 
   const shown = useMemo(() => {
     const planned = (showsPlan && plan?.blocks) || [];
@@ -77,7 +78,7 @@ export function WeekView({ data, initialKey }: WeekProps) {
   useLayoutEffect(() => {
     const element = grid.current!;
     const column = element.querySelector<HTMLElement>(`[data-drop="grid"][data-day="${today}"]`);
-    element.scrollTo((column?.offsetLeft ?? 0) - 52, yOf(first));
+    element.scrollTo((column?.offsetLeft ?? 0) - HOURS_WIDTH, yOf(first));
   }, [monday]);
 
   function focusOn(day: string) {
@@ -131,7 +132,7 @@ export function WeekView({ data, initialKey }: WeekProps) {
           {dueOnFocus.length > 0 && (
             <DueList tasks={dueOnFocus} day={focus} now={now} selectedId={selected?.id} onPress={toggle} />
           )}
-          <div className="sticky top-0 z-5 min-w-min bg-panel">
+          <div ref={heads} className="sticky top-0 z-5 min-w-min bg-panel">
             <DayHeads days={days} dues={shown.dues} today={today} hovered={hovered} />
             {(drag || hasAllDay) && (
               <AllDayRow
