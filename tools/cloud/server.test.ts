@@ -5,7 +5,7 @@ import { startCloud } from "./server.ts";
 test("a test sees what is asked, and has the service fail, stay far away or go for a while", async () => {
   const cloud = await startCloud({ delay: 40 });
   onTestFinished(cloud.stop);
-  const { session, email, password } = await cloud.signIn({ code: "due" });
+  const { session, email, password } = await cloud.signIn({ code: "given" });
   const rows = createClient(cloud.url, cloud.key, {
     accessToken: async () => session.access_token,
     db: { retry: false },

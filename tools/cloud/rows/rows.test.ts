@@ -156,7 +156,7 @@ test("what can't be done is refused as a project refuses it", async () => {
   expect((await bob.rows.from("tasks").select()).data).toEqual([]);
   const cases = [
     [bob.rows.from("subtasks").insert({ task_id: data!.id, title: "His" }), 409, "23503"],
-    [ada.rows.from("tasks").insert({ ...task("Taken"), id: data!.id }), 409, "23505"],
+    [ada.rows.from("tasks").insert([task("Twice"), task("Twice")]), 409, "23505"],
     [bob.rows.from("tasks").insert({ ...task("For her"), user_id: ada.id }), 403, "42501"],
     [ada.rows.from("tasks").select().eq("title", "Nobody's").single(), 406, "PGRST116"],
     [ada.rows.from("tasks").delete(), 400, "21000"],
