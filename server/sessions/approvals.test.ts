@@ -4,7 +4,15 @@ import { projectFolder } from "../device/config.ts";
 import type { Task } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
 import { agentsComputer } from "./agents-computer.testing.ts";
-import { approvalItems, approve, askForChanges, askToResume, askToStart, deny } from "./approvals.ts";
+import {
+  approvalItems,
+  approve,
+  askForChanges,
+  askToResume,
+  askToStart,
+  deny,
+  followFolders,
+} from "./approvals.ts";
 import { approveFolder, askForFolder, isFolderApproval, refuseFolder } from "./folder-requests.ts";
 
 const MINUTE = 60_000;
@@ -65,7 +73,7 @@ test("what is allowed is what the user saw, and whoever asked hears how it went"
   await askForChanges(session, task, "Blue", elsewhere("older"));
   const long = `${"a".repeat(199)} b`;
   await askForChanges(session, task, long, elsewhere("changes"));
-  askToResume(session, task, "desktop", elsewhere("resume"));
+  await askToResume(session, task, "desktop", elsewhere("resume"));
   await askToStart(task, { from: "agentElsewhere", request: elsewhere("start") });
   await askToStart(task, { from: "elsewhere", request: elsewhere("refused") });
   expect(approvalItems([]).map(({ title, agent, from, changes }) => [title, agent, from, changes])).toEqual([
@@ -95,6 +103,20 @@ test("what is allowed is what the user saw, and whoever asked hears how it went"
     ["refused", "denied", { note: "Refused on the computer" }],
   ]);
   expect(computer.started("codex")).toEqual([]);
+});
+
+test("a session that waits follows to the folder that the user allows for its project", async () => {
+  const project = await store.createProject({ name: "Site", areaId: "work" });
+  const task = await store.createTask({ title: "Task", agent: "codex", projectId: project.id });
+  const { id } = (await askToStart(task, { from: "agent" }))!;
+  const folder = join(computer.write("site/a.txt", ""), "..");
+  const request = { requestId: "folder", ...until(30) };
+  await askForFolder({ kind: "project", id: project.id }, folder, "agent", request);
+  await approveFolder("folder");
+  await followFolders();
+  expect(approvalItems([])).toMatchObject([{ id, folder }]);
+  expect(await approve(id)).toMatchObject({ ok: true });
+  expect((await computer.start("codex")).folder).toBe(folder);
 });
 
 test("a start that breaks off is told like one that was refused", async () => {

@@ -20,7 +20,7 @@ import {
 import { type LaunchResult, type LaunchSnapshot, startSession } from "./launch.ts";
 import { requestChanges } from "./lifecycle.ts";
 import { plannedFolder, plannedSurface } from "./place.ts";
-import { resumeSession } from "./resume.ts";
+import { nextFolder, resumeSession } from "./resume.ts";
 
 const TEN_MINUTES = 10 * 60_000;
 
@@ -54,6 +54,10 @@ type StartWanted = {
   request?: FromElsewhere;
 };
 
+/** What the task needs and the agent doesn't have there. */
+const missingThere = ({ needs }: Task, agent: Agent, surface: Surface, folder: string) =>
+  needs.length > 0 && surface !== "cloud" ? missingFrom(needs, toolsHere(agent, folder)) : [];
+
 /** Asks the user to let an agent start on the task; null when it can't run here. */
 export async function askToStart(task: Task, wanted: StartWanted): Promise<Approval | null> {
   const { from, request } = wanted;
@@ -70,7 +74,6 @@ export async function askToStart(task: Task, wanted: StartWanted): Promise<Appro
   );
   if (asked) return asked;
   const surface = wanted.surface ?? plannedSurface(task, agent);
-  const looksForTools = task.needs.length > 0 && surface !== "cloud";
   return hold({
     ...heldFor(TEN_MINUTES, from, request),
     ...taskPart(task),
@@ -78,7 +81,7 @@ export async function askToStart(task: Task, wanted: StartWanted): Promise<Appro
     agent,
     folder,
     surface,
-    missing: looksForTools ? missingFrom(task.needs, toolsHere(agent, folder)) : [],
+    missing: missingThere(task, agent, surface, folder),
   });
 }
 
@@ -89,7 +92,7 @@ export async function askForChanges(
   text: string,
   request?: FromElsewhere,
 ): Promise<Approval | null> {
-  const folder = plannedFolder(task);
+  const folder = await nextFolder(session, task);
   if (!folder) return null;
   for (const earlier of [...approvals.values()]) {
     if (earlier.kind !== "changes" || earlier.sessionId !== session.id) continue;
@@ -110,13 +113,13 @@ export async function askForChanges(
 }
 
 /** Asks the user to let a session go on here, where it ran or in the agent's desktop app. */
-export function askToResume(
+export async function askToResume(
   session: Session,
   task: Task,
   to: "desktop" | null,
   request: FromElsewhere,
-): Approval | null {
-  const folder = plannedFolder(task);
+): Promise<Approval | null> {
+  const folder = await nextFolder(session, task);
   if (!folder) return null;
   return hold({
     ...heldFor(TEN_MINUTES, "elsewhere", request),
@@ -197,6 +200,19 @@ export async function approve(id: string): Promise<LaunchResult> {
   return result;
 }
 
+/** Once the user has allowed a folder, sessions that wait for their leave start there. */
+export async function followFolders(): Promise<void> {
+  for (const approval of pendingApprovals()) {
+    const task = approval.kind === "start" ? await store.getTask(approval.taskId) : null;
+    const folder = task && plannedFolder(task);
+    if (!folder || folder === approval.folder) continue;
+    Object.assign(approval, {
+      folder,
+      missing: missingThere(task, approval.agent, approval.surface, folder),
+    });
+  }
+}
+
 export async function deny(id: string): Promise<void> {
   const approval = take(approvals, id);
   if (approval) await settle(approval, "denied", { note: "Refused on the computer" });
@@ -219,9 +235,11 @@ async function carryOut(approval: Approval): Promise<LaunchResult> {
   }
   const again = AGAIN[approval.kind];
   const task = await store.getTask(taskId);
+  const session = await store.getSession(approval.sessionId);
+  if (task && session?.taskId !== taskId) return { ok: false, error: `${GONE} ${again}` };
   const isSame =
     task?.key === key &&
-    plannedFolder(task) === folder &&
+    (await nextFolder(session!, task)) === folder &&
     isDeepStrictEqual(task.modelSettings, modelSettings);
   if (!isSame) {
     return {
@@ -229,11 +247,9 @@ async function carryOut(approval: Approval): Promise<LaunchResult> {
       error: `${key} changed after you saw the request (its task, folder or model settings). ${again}`,
     };
   }
-  const session = await store.getSession(approval.sessionId);
-  if (session?.taskId !== taskId) return { ok: false, error: `${GONE} ${again}` };
   return approval.kind === "changes"
-    ? requestChanges(session.id, approval.text)
-    : resumeSession(session.id, approval.to);
+    ? requestChanges(approval.sessionId, approval.text)
+    : resumeSession(approval.sessionId, approval.to);
 }
 
 async function settle(

@@ -33,7 +33,8 @@ test("a session goes on in the folder of its conversation, without that in its t
 
   computer.write(rollout.slice(computer.folder.length), { ...start, payload: { id: "other", cwd: folder } });
   await resumeSession(id, null, true);
-  const { key } = (await store.getTask(taskId))!;
+  const { key, status } = (await store.getTask(taskId))!;
+  expect(status).toBe("progress");
   expect((await computer.start("codex", 2)).folder).toBe(
     join(computer.folder, "workspaces", key.toLowerCase()),
   );

@@ -27,6 +27,7 @@ import {
 import { launchMaterial } from "./material.ts";
 import {
   asksForTrust,
+  plannedFolder,
   reopenProblem,
   resolveFolder,
   taskKeyProblem,
@@ -61,6 +62,10 @@ async function resume(sessionId: string, target: Surface | null, reopen: boolean
   const hint = surface !== "desktop" && asksForTrust(session.agent, folder);
   const text = await OPEN[surface]({ session, task, folder });
   await store.addSessionEvent(sessionId, "resumed", text);
+  // Closing the session had taken its task back.
+  if (surface === "terminal" && session.status === "closed" && task.status === "todo") {
+    await store.updateTask(task.id, { status: "progress" });
+  }
   return succeeded(session, withTrustHint(text, hint));
 }
 
@@ -112,16 +117,24 @@ function resumeProblem(session: Session, target: Surface | null, reopen: boolean
 }
 
 async function agentProblem({ agent }: Session, task: Task, surface: Surface): Promise<string | null> {
-  // Apps and pages are opened by their address.
-  const needsTool = surface === "terminal" || (surface === "cloud" && agent === "claude");
+  // Codex' cloud is opened by its address.
+  const needsTool = surface !== "cloud" || agent === "claude";
   return (needsTool && installProblem(agent, surface)) || modelProblem(task, agent, surface);
 }
 
-/** The folder to go on in; its own is the one that the agent's conversation worked in. */
+/** The folder that the session's conversation worked in, where an agent still can. */
+async function ownFolder({ agent, surface, cliSessionId }: Session): Promise<string | null> {
+  const own = surface === "cloud" ? null : await conversationFolder(agent, cliSessionId);
+  return own && !folderProblem(own) ? own : null;
+}
+
+/** The folder in which the session would go on. It may not exist. */
+export const nextFolder = async (session: Session, task: Task): Promise<string | null> =>
+  (await ownFolder(session)) ?? plannedFolder(task);
+
 async function resumeFolder(session: Session, task: Task): Promise<{ folder: string; isOwn: boolean }> {
-  const { agent, surface, cliSessionId } = session;
-  const own = surface === "terminal" ? await conversationFolder(agent, cliSessionId) : null;
-  if (own && !folderProblem(own)) return { folder: own, isOwn: true };
+  const own = await ownFolder(session);
+  if (own) return { folder: own, isOwn: true };
   const place = resolveFolder(task);
   if ("error" in place) refuse(place.error);
   return { folder: place.folder, isOwn: false };

@@ -58,7 +58,7 @@ export const startTask = defineTool({
     const session = (await workSession(task, sessionId)) ?? (await startOutsideSession(task, agent));
     await noteEnvironment(session, task, environment);
     await together(
-      ["updateSession", session.id, { status: "running" }],
+      ["updateSession", session.id, { status: "running", finishedAt: null, endedAt: null }],
       ["addSessionEvent", session.id, "picked_up", `${AGENT_LABEL[session.agent]} read the task over MCP`],
       ...(task.status === "progress" ? [] : [["updateTask", task.id, { status: "progress" }] as const]),
     );
