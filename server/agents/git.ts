@@ -55,6 +55,8 @@ export function git(
         ...POINTERS,
         // A partial clone would fetch what it lacks, through whatever program its settings name.
         GIT_ALLOW_PROTOCOL: "none",
+        // Git still starts itself for that, and now and then fails for its early end; newer versions needn't.
+        GIT_NO_LAZY_FETCH: "1",
         GIT_OPTIONAL_LOCKS: "0",
         GIT_TERMINAL_PROMPT: "0",
         GIT_PAGER: "cat",
