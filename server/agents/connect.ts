@@ -74,15 +74,29 @@ function connectCodex(): ActionResult {
   return { ok: true, message: "Connected Codex, its app included. New Codex sessions can use Tavrenly." };
 }
 
-/** Where a table begins, or the blank lines and comments right above it: they go with what they stand above. */
-const NEXT_TABLE = /(?<![^\n])(?=(?:[ \t]*(?:#.*)?\r?\n)*[ \t]*(?:\[|(?:#.*)?(?![\s\S])))/;
 const OURS = new RegExp(`^[ \\t]*\\[mcp_servers\\.(["']?)(?:${MCP_NAME}|${OLD_MCP_NAME})\\1[.\\]]`);
+
+/** The tables, and between them the blank lines and comments right above the next one: they go with what they stand above. */
+function partsOf(text: string): string[] {
+  const parts = [""];
+  let between = "";
+  for (const line of text.split(/(?<=\n)/)) {
+    if (/^[ \t]*\[/.test(line)) {
+      parts.push(between, line);
+      between = "";
+    } else if (/^[ \t]*(?:#.*)?\r?\n?$/.test(line)) between += line;
+    else {
+      parts.push(parts.pop() + between + line);
+      between = "";
+    }
+  }
+  return [...parts, between];
+}
 
 /** Codex's configuration with this table in place of every earlier one for the planner. */
 function withTable(text: string, table: string[]): string {
   const lineBreak = text.includes("\r\n") ? "\r\n" : "\n";
-  const others = text
-    .split(NEXT_TABLE)
+  const others = partsOf(text)
     .filter((part) => !OURS.test(part))
     .join("")
     .trimEnd();

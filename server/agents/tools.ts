@@ -186,7 +186,7 @@ async function cliAt(path: string): Promise<Cli | null> {
 
 async function versionOf(command: string): Promise<string | null> {
   const output = await runCommand(`${command} --version`, PROBE_TIMEOUT);
-  return /\d+\.\d+(?:\.\d+)?(?:[-+][\w.]+)?/.exec(output ?? "")?.[0] ?? null;
+  return /(?<!\d)\d+\.\d+(?:\.\d+)?(?:[-+][\w.]+)?/.exec(output ?? "")?.[0] ?? null;
 }
 
 const LIST_APPS =

@@ -82,7 +82,8 @@ function configIn(text: string): Config | null {
 }
 
 /** A quoted key that stands where the configuration says something about a folder. */
-const FOLDER_KEY = /^[ \t]*(?:\[?[ \t]*projects[ \t]*\.[ \t]*)?('[^'\n]*'|"(?:[^"\\\n]|\\.)*")[ \t]*[\].=]/gm;
+const FOLDER_KEY =
+  /^[ \t]*(?:(?:\[[ \t]*)?projects[ \t]*\.[ \t]*)?('[^'\n]*'|"(?:[^"\\\n]|\\.)*")[ \t]*[\].=]/gm;
 
 /** Answers Codex's question about the folder's repository ahead, as `trustForClaude` does. */
 export function trustForCodex(folder: string): boolean {

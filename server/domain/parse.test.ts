@@ -194,10 +194,9 @@ test("a title that only speaks of time stays whole", () => {
   expect(dateless).toEqual({ ...NOTHING, title: "Buy sun cream" });
 });
 
-test("a pasted page full of dates is read at once", () => {
-  const start = performance.now();
-  parseQuickAdd("call bob friday ".repeat(1500));
-  expect(performance.now() - start).toBeLessThan(4000);
+test("of a pasted page the beginning is read", () => {
+  const page = `today ${"call bob ".repeat(1500)}#work`;
+  expect(parseQuickAdd(page, new Date(WEDNESDAY))).toMatchObject({ title: page.slice(6), labels: [] });
 });
 
 test("a date field reads days and times, from now on", () => {

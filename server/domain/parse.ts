@@ -57,17 +57,22 @@ const DURATION = token(
 );
 const WEEKLY = token("(?:every week|weekly|each week|co tydzień|co tydzien)(?![\\p{L}\\p{N}])");
 
+/** The longer a text, the longer each of its words takes to read: of a pasted page only the beginning is read. */
+const LONGEST_LINE = 1000;
+const LONGEST_DATE = 100;
+
 /**
  * Takes a typed line apart: "Write report tomorrow !high #work @site for 90 min". A word after "@" that is no
  * project stays in the title: "lunch with @anna". So do pieces of the kinds that the user has taken back, such as
  * the date in "buy sun cream".
  */
 export function parseQuickAdd(
-  typed: string,
+  line: string,
   now = new Date(),
   isProject = (_word: string) => true,
   takenBack: readonly QuickAddToken["kind"][] = [],
 ): QuickAddResult {
+  const typed = line.length > LONGEST_LINE ? line.slice(0, line.lastIndexOf(" ", LONGEST_LINE) + 1) : line;
   const tokens: QuickAddToken[] = [];
   const find = (kind: QuickAddToken["kind"], pattern: RegExp) =>
     [...typed.matchAll(pattern)]
@@ -104,7 +109,7 @@ export function parseQuickAdd(
   tokens.sort((a, b) => a.index - b.index);
 
   return {
-    title: titleOf(typed, tokens),
+    title: titleOf(line, tokens),
     date: day ? toDateStr(day.at) + (hour ? toDateTimeStr(hour.at).slice(10) : "") : null,
     hasTime: hour !== undefined,
     timeOnly: hour !== undefined && !day?.hasDay,
@@ -182,7 +187,7 @@ function titleOf(typed: string, tokens: readonly QuickAddToken[]): string {
       }, typed)
       .replace(/\s{2,}/g, " ")
       // A full stop belongs to the word before it, unless it begins one: ".env".
-      .replace(/\s+(?=[,.]+(?:\s|$))/g, "")
+      .replace(/\s(?=[,.]+(?:\s|$))/g, "")
       .trim()
   );
 }
@@ -201,6 +206,7 @@ export type TypedDate = {
 
 /** Reads what was typed into a date field. */
 export function parseWhen(entered: string, now = new Date()): TypedDate | null {
+  if (entered.length > LONGEST_DATE) return null;
   // In a sentence 24.12 could be a version or a price.
   const typed = entered.replace(/^\s*(\d{1,2})\.(0?[1-9]|1[0-2])\.?(?=\s|$)/, "$2/$1");
   const [date] = findDates(typed, now);
@@ -227,7 +233,7 @@ const NO_DATES: [behind: RegExp, words: RegExp][] = [
     /./,
   ],
   [
-    /\b(?:first|second|third|fourth|(?:pierwsz|drug|trzec|ostatni)\p{L}*) $/iu,
+    /(?<!\p{L})(?:first|second|third|fourth|(?:pierwsz|drug|trzec|ostatni)\p{L}*) $/iu,
     new RegExp(`^${WEEKDAY}[a-z]*$`, "i"),
   ],
   // What the task is about: "raport z marca", "ask if friday works", "plan next week", "enjoy the weekend".

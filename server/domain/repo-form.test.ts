@@ -43,6 +43,9 @@ test("the remote called origin is the repository's, else the first with a URL", 
   expect(remoteUrlOf([branch, upstream, origin].join("\n"))).toBe("https://x.org/mine");
   expect(remoteUrlOf([bare, branch, upstream].join("\n"))).toBe("https://x.org/up");
   expect(remoteUrlOf([bare, branch].join("\n"))).toBeNull();
+  const blanks = " ".repeat(500_000);
+  expect(remoteUrlOf([`[remote${blanks}x`, origin].join("\n")), "read at once").toBe("https://x.org/mine");
+  expect(identityOfUrl(`https://x.org/${"/".repeat(500_000)}x`), "read at once").toBe("x.org/x");
 });
 
 test("a repository links to its page, on GitHub to the folder inside it", () => {

@@ -17,7 +17,7 @@ export function remoteUrlOf(config: string): string | null {
   const urls = new Map<string, string>();
   let remote: string | undefined;
   for (const line of config.split(/\r?\n/)) {
-    const header = /^\s*\[\s*([^\s"\]]+)\s*(?:"((?:[^"\\]|\\.)*)")?\s*\]/.exec(line);
+    const header = /^\s*\[\s*([^\s"\]]+)(?:\s*"((?:[^"\\]|\\.)*)")?\s*\]/.exec(line);
     if (header) {
       remote = header[1]!.toLowerCase() === "remote" ? header[2] : undefined;
       continue;
@@ -31,7 +31,7 @@ export function remoteUrlOf(config: string): string | null {
 export function identityOfUrl(remoteUrl: string): string | null {
   const remote = placeOf(remoteUrl.trim());
   if (!remote) return null;
-  const path = remote.path.replace(/^\/+|\/+$/g, "").replace(/\.git$/i, "");
+  const path = remote.path.replace(/^\/+|(?<!\/)\/+$/g, "").replace(/\.git$/i, "");
   const host = remote.host.toLowerCase().replace(/^www\./, "");
   return repoOf(`${host}/${path}`.toLowerCase().replace(/#.*$/s, ""));
 }

@@ -37,8 +37,15 @@ export function readMarker(folder: string): FolderMarker | null {
 function markerIn(text: string): FolderMarker | null {
   const values = new Map<string, string>();
   for (const line of FRONT_MATTER.exec(text)?.[1]?.split("\n") ?? []) {
-    const [, key, value] = /^([a-z_]+): *(.*)$/.exec(line.trim()) ?? [];
-    if (key) values.set(key, value!.replace(/^"(.*)"$/, "$1").trim());
+    const [, key, value] = /^([a-z_]+):(.*)$/.exec(line.trim()) ?? [];
+    if (key)
+      values.set(
+        key,
+        value!
+          .trim()
+          .replace(/^"(.*)"$/, "$1")
+          .trim(),
+      );
   }
   // The local store makes ids of names, which say nothing on another computer.
   const half = (kind: string) => {

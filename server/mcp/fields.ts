@@ -78,10 +78,23 @@ export const topicField = z.string().min(1).max(PREFERENCE_TOPIC_MAX);
 export const estimateField = z.int().min(5).max(1440);
 export const textsField = z.array(z.string());
 
+/**
+ * What every list shows or sends whole has an end, of which agents read once they reach it. Longer texts that are
+ * stored stay as they are: nothing that only names them has a limit.
+ */
+const upTo = (most: number) =>
+  z
+    .string()
+    .refine((text) => text.length <= most, `Use at most ${most.toLocaleString("en")} characters here.`);
+/** A title, a name or a label. */
+export const nameField = upTo(1000);
+export const LONGEST_DESCRIPTION = 100_000;
+export const descriptionField = upTo(LONGEST_DESCRIPTION);
+export const namesField = z.array(nameField);
+
 /** What `create_task`, `create_tasks` and `update_task` have in common. */
 export const TASK_FIELDS = {
-  description: z
-    .string()
+  description: descriptionField
     .describe(
       "Details in Markdown, which the app shows formatted: why it matters, context, constraints, links. Short paragraphs or a list, `code` for paths and commands",
     )
@@ -95,8 +108,8 @@ export const TASK_FIELDS = {
   estimate_minutes: estimateField
     .describe("How long it takes; the auto-planner uses it. Default 60")
     .optional(),
-  labels: textsField.optional(),
-  subtasks: textsField.describe("Checklist items").optional(),
+  labels: namesField.optional(),
+  subtasks: namesField.describe("Checklist items").optional(),
   agent: taskAgentField
     .describe(
       "claude or codex when an AI agent should do the task; human when only the user can (it then never gets an agent session). Leave it out for the project's default",

@@ -52,7 +52,7 @@ export const doerName = (doer: Doer) => (doer === "human" ? doer : AGENT_LABEL[d
 export const listOrNone = (items: readonly string[]) => items.join(", ") || "none yet";
 
 /** A title may hold line breaks, and would look like two. */
-export const onOneLine = (text: string) => text.replace(/\s*[\r\n\u2028\u2029]\s*/g, " ");
+export const onOneLine = (text: string) => text.replace(/(?<!\s)\s*[\r\n\u2028\u2029]\s*/g, " ");
 
 /** A heading with an item a line. */
 export const block = (title: string, items: readonly string[], none = "none") =>

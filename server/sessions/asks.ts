@@ -5,6 +5,7 @@ import { attentionOf } from "../domain/attention.ts";
 import { recordOf } from "../domain/json.ts";
 import { oneLine } from "../domain/text.ts";
 import type { Session, SessionAsk } from "../domain/types.ts";
+import { inTurn } from "../process/in-turn.ts";
 import { MODE } from "../process/mode.ts";
 import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
@@ -69,13 +70,20 @@ export async function withdrawLostHolds(sessionIds: string[]): Promise<void> {
   }
 }
 
-export async function openAsk(
-  session: Session,
-  kind: SessionAsk["kind"],
-  text: string,
-  tool: string | null,
-  life: number,
-): Promise<SessionAsk> {
+/** One agent's must not push those of others out of sight. */
+const MOST_OPEN = 20;
+
+/** Puts a question to the user. Null when as many of the session's agent are open as anybody could answer. */
+export const openAsk = (session: Session, ...ask: AskParts): Promise<SessionAsk | null> =>
+  inTurn("asks", session.id, () => open(session, ...ask));
+
+type AskParts = [kind: SessionAsk["kind"], text: string, tool: string | null, life: number];
+
+async function open(session: Session, ...[kind, text, tool, life]: AskParts): Promise<SessionAsk | null> {
+  const pending = await store.listAsks({ sessionIds: [session.id], status: ["pending"] });
+  const lapsed = pending.filter(({ expiresAt }) => Date.parse(expiresAt) <= Date.now());
+  for (const { id } of lapsed) await store.settleAsk(id, "expired");
+  if (pending.length - lapsed.length >= MOST_OPEN) return null;
   const { deviceId, remoteAnswers } = deviceConfig();
   const ask = await store.createAsk({
     sessionId: session.id,
@@ -158,8 +166,9 @@ export function answeredText({ agent }: Session, kind: SessionAsk["kind"], answe
 
 /** Tools of MCP servers carry their server's name: "mcp__files__read" is read (files). */
 export function toolName(name: string): string {
-  const [, server, tool] = /^mcp__(.+?)__(.+)$/.exec(name) ?? [];
-  return oneLine(server ? `${tool} (${server})` : name, 80);
+  const told = oneLine(name, 400);
+  const [, server, tool] = /^mcp__(.+?)__(.+)$/.exec(told) ?? [];
+  return oneLine(server ? `${tool} (${server})` : told, 80);
 }
 
 /** The part of a tool's input that says what it is about to do. */

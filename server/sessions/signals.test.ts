@@ -20,6 +20,8 @@ test("the program that an agent runs in is kept once, until it changes", async (
     "Connected from claude-code 2.1.0",
     "Connected from claude-code",
   ]);
+  for (let at = 0; at < 50; at++) await noteClient(id, `client ${at}`, "1");
+  expect(await store.sessionEvents(id)).toHaveLength(20);
 });
 
 test("an agent at work no longer waits for the user, but its question does", async () => {

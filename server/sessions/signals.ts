@@ -15,6 +15,8 @@ import { describeToolUse, holdsPermission, noteTurn, toolName, withdrawAsk } fro
 /** The program through which each session's agent was last heard. Some name it with every request. */
 const clients = processWide("session-clients", () => new Map<string, string>());
 
+const MOST_CLIENTS = 20;
+
 /** Keeps which program a session's agent runs in, as the program names itself. */
 export async function noteClient(sessionId: string, name: unknown, version: unknown): Promise<void> {
   const client = `${oneLine(name, 80)} ${oneLine(version, 40)}`.trim();
@@ -22,7 +24,8 @@ export async function noteClient(sessionId: string, name: unknown, version: unkn
   clients.set(sessionId, client);
   const text = `Connected from ${client}`;
   const events = await store.sessionEvents(sessionId);
-  if (events.findLast(({ kind }) => kind === "connected")?.text === text) return;
+  const connected = events.filter(({ kind }) => kind === "connected");
+  if (connected.length >= MOST_CLIENTS || connected.at(-1)?.text === text) return;
   await store.addSessionEvent(sessionId, "connected", text);
 }
 

@@ -105,7 +105,7 @@ async function sendToCodexCloud(sessionId: string, task: Task, folder: string, e
     );
     return;
   }
-  const lastLine = (output: string) => output.trim().split(/\s*\n/).at(-1);
+  const lastLine = (output: string) => output.trim().split("\n").at(-1);
   const note = cut(lastLine(stderr) || lastLine(stdout) || `codex cloud exec stopped (${code})`, 2000);
   await together(
     ["updateSession", sessionId, { status: "failed", endedAt: nowStamp(), note }],

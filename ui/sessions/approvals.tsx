@@ -132,7 +132,7 @@ function titleOf({ kind, surface }: ApprovalItem, t: Translator): string {
 
 /** Who asks, without what for: the card says that by itself. */
 const requester = ({ from }: ApprovalItem) =>
-  from.replace(/, (sending the session back with changes: “.*”|resuming its session)$/s, "");
+  from.replace(/, (sending the session back with changes: “.*|resuming its session$)/s, "");
 
 function ageOf({ requestedAt }: ApprovalItem, now: number, t: Translator): string {
   const minutes = Math.max(0, Math.round((now - requestedAt) / 60_000));

@@ -4,7 +4,7 @@ import { useExecution } from "./execution.tsx";
 /** Lets the user choose a folder in the system's own dialog. Only the desktop app's window has it. */
 export const folderDialog = () => desktop()?.pickFolder;
 
-const bare = (path: string) => path.replace(/[\\/]+$/, "");
+const bare = (path: string) => path.replace(/(?<![\\/])[\\/]+$/, "");
 const separatorIn = (path: string) => (path.includes("\\") ? "\\" : "/");
 
 export const folderName = (path: string): string => bare(path).split(/[\\/]/).at(-1) || path;

@@ -29,7 +29,7 @@ export function GrowingText({ label, text, write, leave, enter, className, ...re
         aria-label={label}
         rows={1}
         value={text}
-        onChange={(event) => write(event.target.value.replace(/\s*[\r\n]+\s*/g, " "))}
+        onChange={(event) => write(event.target.value.replace(/(?<!\s)\s*[\r\n]\s*/g, " "))}
         onBlur={leave}
         onKeyDown={(event) => {
           if (!isEnter(event)) return;

@@ -3,7 +3,7 @@ import { taskCounts } from "../../domain/counts.ts";
 import { nextColor } from "../../domain/palette.ts";
 import type { Area } from "../../domain/types.ts";
 import { store } from "../../store/facade.ts";
-import { areaField, EXAMPLE_ICONS, PALETTE_NAMES } from "../fields.ts";
+import { areaField, EXAMPLE_ICONS, nameField, PALETTE_NAMES } from "../fields.ts";
 import { resolveArea } from "../lookups.ts";
 import { resolveColour, resolveIcon } from "../readers.ts";
 import { refuse } from "../refusal.ts";
@@ -45,7 +45,7 @@ export const createArea = defineTool({
   description: `Add an area. Its key (for task keys like WRK-12) is made from the name. Colors: ${PALETTE_NAMES}, or a hex color. Icons: Lucide names such as ${EXAMPLE_ICONS}.`,
   kind: "create",
   input: {
-    name: z.string(),
+    name: nameField,
     color: z.string().describe("Palette name or hex; defaults to an unused palette color").optional(),
     icon: z.string().describe("One of the icons; without one the area shows a dot").optional(),
   },
@@ -69,7 +69,7 @@ export const updateArea = defineTool({
   kind: "write",
   input: {
     area: areaField,
-    name: z.string().optional(),
+    name: nameField.optional(),
     color: z.string().describe(`${PALETTE_NAMES}, or a hex color`).optional(),
     icon: z.string().describe("One of the icons, or none to show the dot again").optional(),
   },

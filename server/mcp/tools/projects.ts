@@ -6,7 +6,7 @@ import { saveProject } from "../../folders/projects.ts";
 import { startsAfterWouldLoop } from "../../plan/loops.ts";
 import { nextReadyTask } from "../../plan/planning.ts";
 import { store } from "../../store/facade.ts";
-import { agentField, areaField, dateField, PALETTE_NAMES, projectField } from "../fields.ts";
+import { agentField, areaField, dateField, nameField, PALETTE_NAMES, projectField } from "../fields.ts";
 import { areaName, checkFolder, resolveArea, resolveProject } from "../lookups.ts";
 import { clearable, readDay, resolveColour } from "../readers.ts";
 import { refuse } from "../refusal.ts";
@@ -74,7 +74,7 @@ export const createProject = defineTool({
   description: "Add a project to an area. Color defaults to the area's color.",
   kind: "create",
   input: {
-    name: z.string(),
+    name: nameField,
     area: areaField,
     color: z.string().describe(`${PALETTE_NAMES}, or a hex color`).optional(),
     start_date: dateField.describe("Defaults to today").optional(),
@@ -122,7 +122,7 @@ export const updateProject = defineTool({
   kind: "write",
   input: {
     project: projectField,
-    name: z.string().optional(),
+    name: nameField.optional(),
     area: areaField.describe("Move the project and its tasks to this area").optional(),
     color: z.string().describe(`${PALETTE_NAMES}, a hex color, or "area"`).optional(),
     start_date: dateField.nullable().optional(),

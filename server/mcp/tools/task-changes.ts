@@ -9,8 +9,12 @@ import { sessionCaller } from "../caller.ts";
 import {
   areaField,
   dateTimeField,
+  descriptionField,
   doneWhenField,
   estimateField,
+  LONGEST_DESCRIPTION,
+  nameField,
+  namesField,
   needsField,
   plannedField,
   priorityField,
@@ -30,9 +34,11 @@ import { defineTool } from "../registry.ts";
 import { countOf, dayText, joined, placeNames, taskLine, taskLines } from "../texts.ts";
 
 const CHANGES = {
-  title: z.string().optional(),
-  description: z.string().describe("Replaces the description (Markdown)").optional(),
-  append_to_description: z.string().describe("Adds a paragraph at the end of the description").optional(),
+  title: nameField.optional(),
+  description: descriptionField.describe("Replaces the description (Markdown)").optional(),
+  append_to_description: descriptionField
+    .describe("Adds a paragraph at the end of the description")
+    .optional(),
   done_when: doneWhenField.describe("Replaces the Done when list; [] clears it").optional(),
   needs: needsField
     .describe("Replaces what its agent needs from the computer its session runs on; [] clears it")
@@ -50,8 +56,8 @@ const CHANGES = {
     .describe("How it comes back once done, or null to stop it repeating")
     .optional(),
   estimate_minutes: estimateField.optional(),
-  labels: textsField.describe("Replaces all labels").optional(),
-  add_labels: textsField.optional(),
+  labels: namesField.describe("Replaces all labels").optional(),
+  add_labels: namesField.optional(),
   remove_labels: textsField.optional(),
   project: projectField
     .nullable()
@@ -79,7 +85,7 @@ const CHANGES = {
       "Absolute folder its sessions work in, when it isn't the project's; null for the project's folder",
     )
     .optional(),
-  add_subtasks: textsField.optional(),
+  add_subtasks: namesField.optional(),
   complete_subtasks: textsField.describe("Sub-task numbers or titles to tick off").optional(),
   reopen_subtasks: textsField.optional(),
   remove_subtasks: textsField.optional(),
@@ -178,7 +184,9 @@ function planning(change: Pick<Changes, "status" | "priority" | "due" | "planned
 function newDescription(task: Task, { description, append_to_description: addition }: Changes) {
   if (!addition?.trim()) return description;
   const start = (description ?? task.description).trimEnd();
-  return start ? `${start}\n\n${addition.trim()}` : addition.trim();
+  const text = start ? `${start}\n\n${addition.trim()}` : addition.trim();
+  if (text.length > LONGEST_DESCRIPTION) refuse("The description has no room for that. Put less into it.");
+  return text;
 }
 
 function newLabels(
@@ -218,7 +226,7 @@ export const bulkUpdateTasks = defineTool({
       .optional(),
     project: projectField.nullable().optional(),
     area: areaField.nullable().optional(),
-    add_labels: textsField.optional(),
+    add_labels: namesField.optional(),
     remove_labels: textsField.optional(),
   },
   async handler({ tasks: keys, shift_days: days, ...change }) {

@@ -86,6 +86,19 @@ test("a task that can't be created as described isn't created at all", async () 
   );
 });
 
+test("an agent's titles have an end, and longer ones from elsewhere are read at once", async () => {
+  const { call } = await startDay();
+  const long = { title: "a".repeat(1001) };
+  expect(await call("create_task", long)).toContain("title: Use at most 1,000 characters here.");
+  expect(await call("create_tasks", { tasks: [long] })).toContain("Use at most 1,000 characters here.");
+  await store.createTask({ title: `Much${" ".repeat(500_000)}nothing`, description: "a".repeat(99_999) });
+  expect(await call("list_tasks", { search: "nothing" })).toMatch(/nothing · Inbox$/);
+  expect(await call("update_task", { task: "INB-1", append_to_description: "b" })).toBe(
+    "✗ The description has no room for that. Put less into it.",
+  );
+  expect(await call("update_task", { task: "INB-1", title: "Short" })).toContain("Updated INB-1");
+});
+
 test("left out, null and empty are three things to a task", async () => {
   const { call } = await startDay();
   await call("create_task", {

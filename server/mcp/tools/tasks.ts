@@ -9,6 +9,7 @@ import { isOverdue } from "../due.ts";
 import {
   areaField,
   dateField,
+  nameField,
   priorityField,
   priorityNumber,
   projectField,
@@ -38,7 +39,7 @@ export const listTasks = defineTool({
     status: z.array(statusField).describe("Only these statuses (overrides include_done)").optional(),
     priority: z.array(priorityField).optional(),
     label: z.string().optional(),
-    search: z.string().describe("Words to look for in titles and descriptions").optional(),
+    search: nameField.describe("Words to look for in titles and descriptions").optional(),
     due_from: dateField.optional(),
     due_to: dateField.optional(),
     planned_from: dateField.optional(),
@@ -130,7 +131,7 @@ export const createTask = defineTool({
     "Add a task with as much detail as you know. Put it in a project, or an area, or leave both out for the Inbox. Returns the new task key.",
   kind: "create",
   input: {
-    title: z.string(),
+    title: nameField,
     project: projectField.optional(),
     area: areaField.describe("Used when there's no project").optional(),
     ...TASK_FIELDS,
@@ -165,7 +166,7 @@ export const createTasks = defineTool({
     project: projectField.optional(),
     area: areaField.optional(),
     tasks: z
-      .array(z.strictObject({ title: z.string(), ...TASK_FIELDS }))
+      .array(z.strictObject({ title: nameField, ...TASK_FIELDS }))
       .min(1)
       .max(50),
   },

@@ -3,6 +3,7 @@ import { join, resolve } from "node:path";
 import { expect, test, vi } from "vitest";
 import { dataDir } from "../../device/data-dir.ts";
 import { issueSessionToken } from "../../device/tokens.ts";
+import type { SessionAsk } from "../../domain/types.ts";
 import { openAsk, passOnAnswer } from "../../sessions/asks.ts";
 import { type HookKind, recordSignal } from "../../sessions/signals.ts";
 import { store } from "../../store/facade.ts";
@@ -170,8 +171,10 @@ test("a question waits for its answer", async () => {
   expect(await agent.call("ask_user", { task: key, ask: ask.id })).toBe("The user answered:\nBlue");
   expect((await kinds()).at(-1)).toBe("working");
 
+  const open = async (question: string) =>
+    (await openAsk(session, "question", question, null, 60_000)) as SessionAsk;
   // The server ended while the agent waited, and the user answered after its next start.
-  const { id } = await openAsk(session, "question", "Big or small?", null, 60_000);
+  const { id } = await open("Big or small?");
   await answer(id, "Big");
   expect((await kinds()).at(-1)).toBe("answered");
   const again = { task: key, question: "Big or small?" };
@@ -181,7 +184,7 @@ test("a question waits for its answer", async () => {
   // The agent ended its turn, so that only its user can tell it to fetch the answer.
   const hear = (kind: HookKind) =>
     recordSignal({ sessionId, hookedId: sessionId, kind, cli: null, payload: {} });
-  const late = await openAsk(session, "question", "Now?", null, 60_000);
+  const late = await open("Now?");
   await hear("stop");
   await answer(late.id, "Yes");
   expect((await kinds()).at(-1)).toBe("waiting");
@@ -189,14 +192,20 @@ test("a question waits for its answer", async () => {
   expect(await agent.call("ask_user", { task: key, question: "Now?" })).toBe("The user answered:\nYes");
 
   // The agent has told of something else before it puts a question again that still waits.
-  const open = await openAsk(session, "question", "Which door?", null, 60_000);
+  const door = await open("Which door?");
   expect(await agent.call("report_progress", { task: key, message: "Drawing" })).toBe(`Noted on ${key}.`);
   const askedAgain = agent.call("ask_user", { task: key, question: "Which door?" });
   await vi.waitFor(async () => expect((await kinds()).slice(-2)).toEqual(["progress", "question"]));
-  await answer(open.id, "Left");
+  await answer(door.id, "Left");
   expect(await askedAgain).toBe("The user answered:\nLeft");
   await agent.expectRefusals([
     ["ask_user", { task: key, ask: "x" }, "This session has no such question. Ask it again with question."],
     ["ask_user", { task: key }, "Pass your question, or the ask a previous call returned."],
   ]);
+
+  await Promise.all(Array.from({ length: 30 }, (_, at) => open(`${at}?`)));
+  expect(await store.listAsks({ sessionIds: [sessionId], status: ["pending"] })).toHaveLength(20);
+  expect(await agent.call("ask_user", { task: key, question: "One more?" })).toMatch(
+    /^✗ .* too many questions/,
+  );
 });

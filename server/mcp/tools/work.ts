@@ -234,7 +234,9 @@ async function openQuestion(session: Session, question: string) {
   const text = question.trim();
   if (!text) refuse("Pass your question, or the ask a previous call returned.");
   return (
-    (await standingQuestion(session, text)) ?? openAsk(session, "question", text, null, QUESTION_OPEN_MS)
+    (await standingQuestion(session, text)) ??
+    (await openAsk(session, "question", text, null, QUESTION_OPEN_MS)) ??
+    refuse("The user has too many questions of this session to answer. Wait for those answers first.")
   );
 }
 

@@ -31,6 +31,7 @@ export async function POST(request: Request, { params }: { params: Promise<{ id:
   }
 
   const ask = await openAsk(session, "permission", use, name, PERMISSION_HOLD_MS);
+  if (!ask) return nothing();
   const answer = await holdPermission(sessionId, ask, WAIT, request.signal);
   if (!answer) {
     await store.settleAsk(ask.id, request.signal.aborted ? "withdrawn" : "expired").catch(() => {});
