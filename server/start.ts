@@ -1,9 +1,14 @@
+import { signInNews } from "./account/sign-in-news.ts";
+import { clearApprovals } from "./sessions/approvals.ts";
 import { startBackground } from "./sessions/background.ts";
 import { printUnlockAddress, startedByHand } from "./unlock.ts";
 
 /** Starts the server's own work. */
 export function start(): void {
   try {
+    signInNews.listen((change) => {
+      if (change === "ended") clearApprovals();
+    });
     startBackground();
     if (startedByHand()) printUnlockAddress();
   } catch (failure) {

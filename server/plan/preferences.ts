@@ -35,17 +35,17 @@ export async function editPreferences(
 ): Promise<EditedPreferences> {
   const { add, change, remove, kept } = checked(edit, await store.listPreferences());
   const answers = await together(
-    ...remove.map(({ id }) => ["deletePreference", id] as const),
-    ...change.map(({ id, topic, text }) => ["updatePreference", id, { topic, text, source }] as const),
     ...add.map(({ topic, text }) => ["addPreference", { topic, text, source }] as const),
+    ...change.map(({ id, topic, text }) => ["updatePreference", id, { topic, text, source }] as const),
+    ...remove.map(({ id }) => ["deletePreference", id] as const),
   );
-  const saved = answers.slice(remove.length) as (Preference | null)[];
-  const there = (preferences: (Preference | null)[]) =>
-    preferences.filter((preference) => preference !== null);
+  const removed = answers.splice(add.length + change.length);
+  const there = (preferences: unknown[]) =>
+    preferences.filter((preference) => preference !== null) as Preference[];
   return {
-    removed: remove.filter((_, at) => answers[at]),
-    changed: there(saved.slice(0, change.length)),
-    added: there(saved.slice(change.length)),
+    removed: remove.filter((_, at) => removed[at]),
+    changed: there(answers.slice(add.length)),
+    added: there(answers.slice(0, add.length)),
     kept,
   };
 }

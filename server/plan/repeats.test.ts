@@ -64,8 +64,11 @@ test("a task is done together with its next occurrence, or not at all", async ()
   await expect(finish()).rejects.toThrow("The disk is full.");
   expect(await store.getTask(id)).toMatchObject({ status: "todo", repeat: "week", subtasks: [kitchen] });
   db().exec("DROP TRIGGER f");
-  expect(await finish()).toMatchObject([
-    { title: "Water them", repeat: "week", plannedDate: "2026-03-12", subtasks: [{ title: "Garden" }] },
-  ]);
+  expect(await finish()).toMatchObject({
+    done: [id],
+    next: [
+      { title: "Water them", repeat: "week", plannedDate: "2026-03-12", subtasks: [{ title: "Garden" }] },
+    ],
+  });
   expect(await store.getTask(id)).toMatchObject({ status: "done", repeat: null });
 });

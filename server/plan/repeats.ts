@@ -19,24 +19,27 @@ export const repeatTask = (taskId: number): Promise<Task | null> =>
   });
 
 /**
- * Saves the changes of tasks, by their ids, in one step with the next occurrences of those that they make done, which
- * it answers: a task that was done without its next one would never come back. `subtasks` are changes to theirs.
+ * Saves the changes of tasks, by their ids, in one step with the next occurrences of those that they make done: a task
+ * that was done without its next one would never come back. `subtasks` are changes to theirs.
  */
 export const saveTasks = (
   patches: ReadonlyMap<number, TaskPatch>,
   subtasks: readonly Write[] = [],
-): Promise<Task[]> =>
+): Promise<{ done: number[]; next: Task[] }> =>
   alone(async () => {
-    const writes = [...subtasks];
+    const done: number[] = [];
+    const next: TaskInput[] = [];
+    const changes = [...subtasks];
     for (const [id, patch] of patches) {
       const task = await store.getTask(id);
       const isFinished = task && task.status !== "done" && patch.status === "done";
-      const next = isFinished && nextOccurrence({ ...task, ...given(patch) }, subtasks);
-      writes.push(["updateTask", id, next ? { ...patch, repeat: null } : patch]);
-      if (next) writes.push(["createTask", next]);
+      if (isFinished) done.push(id);
+      const after = isFinished && nextOccurrence({ ...task, ...given(patch) }, subtasks);
+      if (after) next.push(after);
+      changes.push(["updateTask", id, after ? { ...patch, repeat: null } : patch]);
     }
-    const answers = await together(...writes);
-    return writes.flatMap(([name], at) => (name === "createTask" ? (answers[at] as Task) : []));
+    const answers = await together(...next.map((task) => ["createTask", task] as const), ...changes);
+    return { done, next: answers.slice(0, next.length) as Task[] };
   });
 
 function titlesAfter(writes: readonly Write[], { id, subtasks }: Task): string[] {
@@ -54,22 +57,11 @@ function nextOccurrence(task: Task, changes: readonly Write[] = []): TaskInput |
   const base = plannedDate ?? dateOnly(dueDate ?? todayStr());
   const date = nextRepeatDate(task.repeat, base, todayStr());
   if (!date) return null;
+  // These belong to the one that is done. The rest goes on.
+  const { id, key, status, completedAt, createdAt, updatedAt, sortOrder, reminder, folder, ...details } =
+    task;
   return {
-    title: task.title,
-    description: task.description,
-    areaId: task.areaId,
-    projectId: task.projectId,
-    relatedProjectId: task.relatedProjectId,
-    priority: task.priority,
-    estimateMin: task.estimateMin,
-    labels: task.labels,
-    doneWhen: task.doneWhen,
-    needs: task.needs,
-    agent: task.agent,
-    runIn: task.runIn,
-    deviceId: task.deviceId,
-    modelSettings: task.modelSettings,
-    repeat: task.repeat,
+    ...details,
     subtasks: titlesAfter(changes, task),
     plannedDate: plannedDate || !dueDate ? date : null,
     plannedTime: plannedDate && task.plannedTime,

@@ -115,7 +115,7 @@ test("a session whose agent couldn't be opened has failed, and its task waits as
   expect(await failed()).toBe("cmd.exe wasn't found on this computer.");
   // What the agent is started with can't be written.
   vi.spyOn(store, "createSession").mockImplementationOnce(async (input) => {
-    const session = localStore.createSession(input);
+    const session = await localStore.createSession(input);
     computer.write(`sessions/${session.id}`, "in the way");
     return session;
   });

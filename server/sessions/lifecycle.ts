@@ -5,9 +5,9 @@ import { nowStamp } from "../domain/dates.ts";
 import { ANSWERS_HEADING, isAnswers, isLiveSession, LIVE_STATUSES } from "../domain/sessions.ts";
 import { cut } from "../domain/text.ts";
 import type { Session, SessionReport, StoredImage, Task } from "../domain/types.ts";
-import { repeatTask } from "../plan/repeats.ts";
+import { repeatTask, saveTasks } from "../plan/repeats.ts";
 import { MODE } from "../process/mode.ts";
-import type { ReportInput, Write } from "../store/contract.ts";
+import type { ReportInput, TaskInput, TaskPatch, Write } from "../store/contract.ts";
 import { store, together } from "../store/facade.ts";
 import { inLaunchQueue, type LaunchResult, refuse, refuseIf, succeeded } from "./launch.ts";
 import { changesSurfaceProblem, reopenProblem } from "./place.ts";
@@ -72,9 +72,9 @@ export async function closeSession(sessionId: string): Promise<boolean> {
   if (!isLiveSession(session)) return true;
   const task = await store.getTask(session.taskId);
   await together(
+    ...(task?.status === "progress" ? [["updateTask", task.id, { status: "todo" }] as const] : []),
     ["updateSession", sessionId, { status: "closed", endedAt: nowStamp() }],
     ["addSessionEvent", sessionId, "closed", "You closed the session"],
-    ...(task?.status === "progress" ? [["updateTask", task.id, { status: "todo" }] as const] : []),
   );
   return true;
 }
@@ -86,6 +86,23 @@ function cutOff(sessionIds: string[]): void {
   forgetSessionFiles(sessionIds);
 }
 
+/** Saves changes of tasks, with what follows for those that become done. Answers the next ones of those that repeat. */
+export async function changeTasks(
+  patches: ReadonlyMap<number, TaskPatch>,
+  subtasks?: readonly Write[],
+): Promise<Task[]> {
+  const { done, next } = await saveTasks(patches, subtasks);
+  for (const id of done) await afterTaskDone(id);
+  return next;
+}
+
+/** Makes tasks, some of which may be done already. */
+export async function addTasks(inputs: readonly TaskInput[]): Promise<Task[]> {
+  const created = await together(...inputs.map((input) => ["createTask", input] as const));
+  for (const { id, status } of created) if (status === "done") await afterTaskDone(id);
+  return created;
+}
+
 /** What follows once a task became done: it comes back if it repeats, and its sessions end. */
 export async function afterTaskDone(taskId: number): Promise<void> {
   await repeatTask(taskId);
@@ -93,11 +110,14 @@ export async function afterTaskDone(taskId: number): Promise<void> {
   const checked = sessions.filter(({ status }) => status === "finished");
   // These don't hand their work back, so they would go on for ever.
   const inCloud = sessions.filter((session) => session.surface === "cloud" && isLiveSession(session));
-  const ended = [...checked, ...inCloud].flatMap(({ id, finishedAt }): Write[] => [
-    ["updateSession", id, { status: "done", finishedAt: finishedAt ?? nowStamp() }],
-    ["addSessionEvent", id, "done", "You marked it done"],
-  ]);
-  await together(...ended);
+  const ended = [...checked, ...inCloud];
+  await together(
+    ...ended.map(({ id }) => ["addSessionEvent", id, "done", "You marked it done"] as const),
+    ...ended.map(
+      ({ id, finishedAt }) =>
+        ["updateSession", id, { status: "done", finishedAt: finishedAt ?? nowStamp() }] as const,
+    ),
+  );
   cutOff(checked.map(({ id }) => id));
 }
 

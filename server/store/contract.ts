@@ -276,3 +276,16 @@ type Joinable =
 export type Write = {
   [Name in Joinable]: readonly [operation: Name, ...input: Parameters<StoreFacade[Name]>];
 }[Joinable];
+
+type Answers<Writes extends readonly Write[]> = {
+  -readonly [At in keyof Writes]: Awaited<ReturnType<StoreFacade[Writes[At][0]]>>;
+};
+
+export type Store = StoreFacade & {
+  /**
+   * Does all of the writes, for what would be half done if the server were stopped in between. This computer's file
+   * takes them all, in their order, or none. The account has no transactions and ends with the first that fails: put
+   * first what does no harm alone.
+   */
+  together<const Writes extends readonly Write[]>(...writes: Writes): Promise<Answers<Writes>>;
+};

@@ -2,10 +2,11 @@ import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { knownAttention } from "./attention.ts";
-import { store, storeOver } from "./facade.ts";
+import { store, storeOver, together } from "./facade.ts";
 import { freshStart } from "./fresh-start.testing.ts";
 import { localStore } from "./local/index.ts";
 import { Connection } from "./local/sqlite.ts";
+import { sessionNews } from "./session-news.ts";
 
 test("each call goes to the store that is chosen then, with its answer or its failure", async () => {
   freshStart();
@@ -13,7 +14,7 @@ test("each call goes to the store that is chosen then, with its answer or its fa
   let signedIn = false;
   const chosen = storeOver(async () => (signedIn ? other : localStore));
 
-  expect(Object.keys(chosen)).toHaveLength(92);
+  expect(Object.keys(store)).toHaveLength(92);
   expect(await chosen.listAreas()).toHaveLength(5);
   await expect(chosen.registerDevice("Desk", "windows")).rejects.toThrow(
     "Sign in to Tavrenly Cloud to use Tavrenly on more than one computer.",
@@ -57,7 +58,11 @@ test("a session's attention is known from its events since the server started", 
   };
   expect(await after("permission")).toBe("permission");
   expect(await after("connected")).toBe("permission");
-  expect(await after("picked_up")).toBeNull();
+  const told: string[] = [];
+  sessionNews.listen((sessionId, kind, text) => told.push(`${sessionId} ${kind} ${text}`));
+  await together(["addSessionEvent", id, "picked_up", "Read it"], ["updateSession", id, { note: "Read" }]);
+  expect(knownAttention(id)).toBeNull();
   await expect(store.addSessionEvent("0000000000000000", "waiting")).rejects.toThrow("FOREIGN KEY");
   expect(knownAttention("0000000000000000")).toBeUndefined();
+  expect(told).toEqual([`${id} picked_up Read it`]);
 });

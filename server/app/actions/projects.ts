@@ -120,8 +120,8 @@ export async function setNextProjectAction(projectId: string, nextId: string | n
   if (!exists(projectId) || (nextId && !exists(nextId))) return refuse("Project not found");
   const others = projects.filter(({ id, afterProjectId }) => afterProjectId === projectId && id !== nextId);
   await together(
-    ...others.map(({ id }) => ["updateProject", id, { afterProjectId: null }] as const),
     ...(nextId ? [["updateProject", nextId, { afterProjectId: projectId }] as const] : []),
+    ...others.map(({ id }) => ["updateProject", id, { afterProjectId: null }] as const),
   );
   return refreshAndAnswer();
 }

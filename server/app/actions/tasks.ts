@@ -4,9 +4,8 @@ import { newPlaces } from "../../domain/order.ts";
 import { withChanges, withListChanges } from "../../domain/text-changes.ts";
 import type { ActionResult, Task } from "../../domain/types.ts";
 import { edgeWouldLoop } from "../../plan/loops.ts";
-import { saveTasks } from "../../plan/repeats.ts";
 import { MODE } from "../../process/mode.ts";
-import { afterTaskDone } from "../../sessions/lifecycle.ts";
+import { changeTasks } from "../../sessions/lifecycle.ts";
 import type { TaskInput, TaskPatch } from "../../store/contract.ts";
 import { store, together } from "../../store/facade.ts";
 import { errorText, refreshAndAnswer, refuse } from "./guard.ts";
@@ -85,7 +84,7 @@ export async function updateTaskAction(
   const isFinished = patch.status === "done" && !wasDone;
   let next: Task | undefined;
   try {
-    if (isFinished) [next] = await saveTasks(new Map([[taskId, patch]]));
+    if (isFinished) [next] = await changeTasks(new Map([[taskId, patch]]));
     else await store.updateTask(taskId, wasDone ? { ...patch, status: undefined } : patch);
   } catch (failure) {
     return refuse(errorText(failure));
@@ -96,7 +95,6 @@ export async function updateTaskAction(
   }
   if (!isFinished) return refreshAndAnswer();
 
-  await afterTaskDone(taskId);
   const day = next?.plannedDate ?? next?.dueDate;
   if (!next || !day) return refreshAndAnswer();
   return refreshAndAnswer({

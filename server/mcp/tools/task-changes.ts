@@ -1,8 +1,7 @@
 import { z } from "zod";
 import { SURFACES } from "../../domain/agents.ts";
 import type { Task } from "../../domain/types.ts";
-import { saveTasks } from "../../plan/repeats.ts";
-import { afterTaskDone } from "../../sessions/lifecycle.ts";
+import { changeTasks } from "../../sessions/lifecycle.ts";
 import type { TaskPatch } from "../../store/contract.ts";
 import { store } from "../../store/facade.ts";
 import { sessionCaller } from "../caller.ts";
@@ -131,13 +130,12 @@ export const updateTask = defineTool({
       folder,
     };
     const added = (change.add_subtasks ?? []).filter((title) => title.trim());
-    const [next] = await saveTasks(new Map([[task.id, patch]]), [
+    const [next] = await changeTasks(new Map([[task.id, patch]]), [
       ...completed.map(({ id }) => ["setSubtaskDone", id, true] as const),
       ...reopened.map(({ id }) => ["setSubtaskDone", id, false] as const),
       ...removed.map(({ id }) => ["deleteSubtask", id] as const),
       ...added.map((title) => ["addSubtask", task.id, title] as const),
     ]);
-    if (change.status === "done" && task.status !== "done") await afterTaskDone(task.id);
 
     const updated = (await store.getTask(task.id)) ?? task;
     const ticked = updated.subtasks.filter(({ done }) => done).length;
@@ -243,10 +241,7 @@ export const bulkUpdateTasks = defineTool({
       ...(days && shifted(task, days)),
       labels: newLabels(task, change),
     });
-    await saveTasks(new Map(tasks.map((task) => [task.id, patchOf(task)])));
-    if (change.status === "done") {
-      for (const { id, status } of tasks) if (status !== "done") await afterTaskDone(id);
-    }
+    await changeTasks(new Map(tasks.map((task) => [task.id, patchOf(task)])));
     const [names, updated] = await Promise.all([placeNames(), tasksByKeys(keys)]);
     return [`Updated ${tasks.length} tasks:`, ...taskLines(updated, names)].join("\n");
   },

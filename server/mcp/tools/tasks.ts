@@ -2,8 +2,8 @@ import { z } from "zod";
 import { isOpenTask } from "../../domain/counts.ts";
 import { dateOnly, toDateStr } from "../../domain/dates.ts";
 import type { Task } from "../../domain/types.ts";
-import { afterTaskDone } from "../../sessions/lifecycle.ts";
-import { store, together } from "../../store/facade.ts";
+import { addTasks } from "../../sessions/lifecycle.ts";
+import { store } from "../../store/facade.ts";
 import { sessionCaller } from "../caller.ts";
 import { isOverdue } from "../due.ts";
 import {
@@ -139,8 +139,7 @@ export const createTask = defineTool({
   async handler(input) {
     refuseSessionStatus(input.status);
     const place = await placeOfNew(input);
-    const task = await store.createTask(await readNewTask(input, place, new Date()));
-    if (task.status === "done") await afterTaskDone(task.id);
+    const [task] = (await addTasks([await readNewTask(input, place, new Date())])) as [Task];
     const line = joined([
       taskLine(task, await placeNames()),
       task.doneWhen.length > 0 && countOf(task.doneWhen.length, "Done when item"),
@@ -176,8 +175,7 @@ export const createTasks = defineTool({
     if (input.tasks.some(({ title }) => !title.trim())) refuse("Every task needs a title.");
     const ready = await Promise.all(input.tasks.map((task) => readNewTask(task, place, now)));
     // An agent that is refused makes all of them again.
-    const created = await together(...ready.map((task) => ["createTask", task] as const));
-    for (const task of created) if (task.status === "done") await afterTaskDone(task.id);
+    const created = await addTasks(ready);
     const names = await placeNames();
     return [`Created ${created.length} tasks:`, ...taskLines(created, names)].join("\n");
   },

@@ -1,6 +1,7 @@
-import type { StoreFacade } from "../contract.ts";
+import type { Store, StoreFacade, Write } from "../contract.ts";
 import * as areas from "./areas.ts";
 import * as computers from "./computers.ts";
+import { patiently, tx } from "./db.ts";
 import * as events from "./events.ts";
 import * as notes from "./notes.ts";
 import * as projects from "./projects.ts";
@@ -10,14 +11,12 @@ import * as sessions from "./sessions.ts";
 import * as settings from "./settings.ts";
 import * as tasks from "./tasks.ts";
 
-/** The store's operations on this computer's file. They answer at once, so nothing comes between two of them. */
-type LocalStore = {
+/** They answer at once, so nothing comes between two of them. */
+const operations: {
   [Name in keyof StoreFacade]: (
     ...input: Parameters<StoreFacade[Name]>
   ) => Awaited<ReturnType<StoreFacade[Name]>>;
-};
-
-export const localStore: LocalStore = {
+} = {
   ...areas,
   ...projects,
   ...tasks,
@@ -29,3 +28,20 @@ export const localStore: LocalStore = {
   ...computers,
   stateVersion,
 };
+
+type Operation = (...input: unknown[]) => unknown;
+
+const write = ([name, ...input]: Write) => (operations[name] as Operation)(...input);
+
+/** The plan in this computer's file. Each call is tried again while another program holds that. */
+export const localStore = {
+  ...Object.fromEntries(
+    Object.entries(operations).map(([name, work]) => [
+      name,
+      (...input: unknown[]) => patiently(() => (work as Operation)(...input)),
+    ]),
+  ),
+  // With nothing to write, another program's lock needn't be waited for.
+  together: async (...writes: Write[]) =>
+    writes.length === 0 ? [] : patiently(() => tx(() => writes.map(write))),
+} as Store;
