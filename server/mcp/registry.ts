@@ -25,8 +25,11 @@ type Definition<Fields extends z.ZodRawShape> = {
   /** Reaches beyond the plan, to the user's computers. */
   openWorld?: true;
   input: Fields;
-  /** Answers with one text. What it won't do it refuses before it changes anything. */
-  handler: (input: z.output<z.ZodObject<Fields>>) => Promise<string>;
+  /**
+   * Answers with one text. What it won't do it refuses before it changes anything. `gone` tells when nobody waits for
+   * the answer any more.
+   */
+  handler: (input: z.output<z.ZodObject<Fields>>, gone: AbortSignal) => Promise<string>;
 };
 
 export type McpTool = ReturnType<typeof defineTool>;
@@ -49,7 +52,7 @@ export function defineTool<Fields extends z.ZodRawShape>({
       inputSchema: fieldsOf(input),
       annotations: { title, ...HINTS[kind], openWorldHint },
     },
-    run: handler as (input: unknown) => Promise<string>,
+    run: handler as (input: unknown, gone: AbortSignal) => Promise<string>,
   };
 }
 
@@ -61,12 +64,12 @@ const fieldsOf = <Fields extends z.ZodRawShape>(fields: Fields) =>
 export function addTool(server: McpServer, tool: McpTool): void {
   if (MODE === "web" && DESKTOP_ONLY_TOOLS.includes(tool.name)) return;
   if (sessionCaller() && !(SESSION_TOOLS as readonly string[]).includes(tool.name)) return;
-  server.registerTool(tool.name, tool.config, (input) => answer(tool, input));
+  server.registerTool(tool.name, tool.config, (input, { mcpReq }) => answer(tool, input, mcpReq.signal));
 }
 
-async function answer(tool: McpTool, input: unknown): Promise<CallToolResult> {
+async function answer(tool: McpTool, input: unknown, gone: AbortSignal): Promise<CallToolResult> {
   try {
-    return textResult(await call(tool, input));
+    return textResult(await call(tool, input, gone));
   } catch (failure) {
     if (failure instanceof Error && failure.name === "ToolRefusal") return errorResult(failure.message);
     console.error(`[ombrisk] ${tool.name} failed`, failure);
@@ -77,7 +80,7 @@ async function answer(tool: McpTool, input: unknown): Promise<CallToolResult> {
 const textResult = (text: string): CallToolResult => ({ content: [{ type: "text", text }] });
 const errorResult = (text: string): CallToolResult => ({ ...textResult(text), isError: true });
 
-async function call({ name, config, run }: McpTool, input: unknown): Promise<string> {
+async function call({ name, config, run }: McpTool, input: unknown, gone: AbortSignal): Promise<string> {
   const caller = currentCaller();
   if (config.annotations.openWorldHint) {
     const problem = await computerAccessProblem();
@@ -87,5 +90,5 @@ async function call({ name, config, run }: McpTool, input: unknown): Promise<str
   if (caller.kind === "session" && name !== "ask_user") {
     await noteAgentActivity(caller.sessionId).catch(() => {});
   }
-  return run(input);
+  return run(input, gone);
 }

@@ -198,6 +198,22 @@ test("a question waits for its answer", async () => {
   await vi.waitFor(async () => expect((await kinds()).slice(-2)).toEqual(["progress", "question"]));
   await answer(door.id, "Left");
   expect(await askedAgain).toBe("The user answered:\nLeft");
+
+  // A call that broke off takes no answer: the agent puts the question again.
+  const broken = new AbortController();
+  const given = { task: key, question: "Oak or ash?" };
+  const lost = agent.client.callTool({ name: "ask_user", arguments: given }, { signal: broken.signal });
+  const [oak] = await vi.waitFor(async () => {
+    const asks = await store.listAsks({ sessionIds: [sessionId], status: ["pending"] });
+    expect(asks).toMatchObject([{ text: "Oak or ash?" }]);
+    return asks;
+  });
+  broken.abort();
+  await expect(lost).rejects.toThrow();
+  await answer(oak!.id, "Ash");
+  expect((await kinds()).at(-1)).toBe("answered");
+  expect(await agent.call("ask_user", given)).toBe("The user answered:\nAsh");
+
   await agent.expectRefusals([
     ["ask_user", { task: key, ask: "x" }, "This session has no such question. Ask it again with question."],
     ["ask_user", { task: key }, "Pass your question, or the ask a previous call returned."],

@@ -198,7 +198,7 @@ export const askUser = defineTool({
       .describe("The ask a previous call returned, to keep waiting for its answer")
       .optional(),
   },
-  async handler({ task: key, session: sessionId, question = "", ask: askId }) {
+  async handler({ task: key, session: sessionId, question = "", ask: askId }, gone) {
     const session = await liveSession(await taskByKey(key), sessionId);
     const ask =
       askId === undefined ? await openQuestion(session, question) : await ownQuestion(session, askId);
@@ -214,7 +214,9 @@ export const askUser = defineTool({
       );
     }
 
-    await waitForAnswer(ask, QUESTION_CALL_MS);
+    await waitForAnswer(ask, QUESTION_CALL_MS, gone);
+    // The agent's next call takes the answer.
+    if (gone.aborted) refuse("Nobody waits for this answer any more.");
     // What came as the wait ended counts too.
     const now = await store.getAsk(ask.id);
     const answer = acceptedAnswer(now);
