@@ -49,6 +49,16 @@ test("tasks move at once, quick moves all count, and a refused one springs back"
   expect(await details(page).count()).toBe(0);
 });
 
+test("as long as the pointer rests, it moves the same task on", async () => {
+  const page = await open("House");
+  const [first, ...others] = (await order(page)).split(" ");
+  const down = page.getByRole("button", { name: /^Move .* down$/ }).first();
+  await down.hover();
+  const { x, y } = (await down.boundingBox())!;
+  for (let click = 0; click < 4; click++) await page.mouse.click(x + 9, y + 9);
+  await expect.poll(() => order(page)).toBe([...others, first].join(" "));
+});
+
 test("projects are chained, and the chain leads on", async () => {
   const page = await open("House");
   const setting = (name: string) => page.getByRole("group", { name }).getByRole("button");

@@ -25,6 +25,9 @@ test("by key, a task is opened, changed and left where it stands by then", async
   await page.getByRole("group", { name: "Status" }).getByRole("button").focus();
   await press(page, "Enter", "Tab", "Enter");
   await page.getByText("Backlog", { exact: true }).nth(1).waitFor();
+  await page.getByLabel("Title").focus();
+  await press(page, "Escape");
+  expect(await page.getByRole("complementary", { name: "Task details" }).count()).toBe(1);
   await press(page, "Escape");
   expect(await page.getByRole("complementary", { name: "Task details" }).count()).toBe(0);
   expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("Water the plants today");

@@ -114,6 +114,22 @@ test("a drag reaches the hidden weekend and the first hours, also below many tas
   await page.getByText(`is planned for ${fmtDay(sunday)} at 00:00`).waitFor();
 });
 
+test("the second click on one spot closes the task that the first has opened", async () => {
+  const at = { plannedTime: "18:00", estimateMin: 120 };
+  for (const [index, title] of ["One", "Two", "Three", "Four"].entries()) {
+    await add(title, { ...at, plannedDate: days[index + 2]! });
+  }
+  await open(1440);
+  const { x, y, width } = (await block(days[4]!, "Three").boundingBox())!;
+  const click = () => page.mouse.click(x + width / 2, y + 20);
+  await click();
+  await expect.poll(() => details().getByLabel("Title").inputValue()).toBe("Three");
+  // By now another task lies there.
+  expect((await block(days[4]!, "Three").boundingBox())!.x + width).toBeLessThan(x + width / 2);
+  await click();
+  await details().waitFor({ state: "detached" });
+});
+
 test("a refused change springs back and says why, once", async () => {
   await add("Report", { plannedDate: monday, plannedTime: "14:00", estimateMin: 60 });
   await open();

@@ -260,8 +260,8 @@ export function useLayer(options: LayerOptions, onClose: (cause: Cause, event: E
 }
 
 /**
- * For a layer that is about to close otherwise than by Escape: what was typed in a field counts once it is left, and
- * a field that is gone never hears that it was.
+ * Leaves the field of a part in which the user writes, also before that closes otherwise than by Escape: what was typed
+ * counts once its field is left, and a field that is gone never hears that it was.
  */
 export function leaveField({ current: panel }: Part) {
   const field = document.activeElement;

@@ -9,6 +9,7 @@ import { useAction } from "../shell/action.ts";
 import { AreaMark, Icon } from "../shell/icons.tsx";
 import { useAddition } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
+import { isWriting, leaveField, useEscape } from "../shell/layers.ts";
 import { AddField, Remove } from "../shell/text-fields.tsx";
 import { cx, IconButton } from "../shell/ui.tsx";
 import { DeletedTask, useLeftWords } from "./deleted-task.tsx";
@@ -38,6 +39,10 @@ export function TaskDetail({ task: listed, unlisted, ctx, onClose }: DetailProps
   const action = useAction();
   const found = useTaskWork(listed.id, ctx.version);
   const panel = usePanelFocus();
+  // Which saves it. The next one closes the panel.
+  useEscape(({ target }) => {
+    if (isWriting(target)) leaveField(panel);
+  });
   const [first] = useState(listed);
   const now = unlisted ? found.task : listed;
   // After a start over, another task may have the number of this one.

@@ -12,6 +12,7 @@ import { useTranslation } from "../../shell/language.tsx";
 import { useIsNarrow } from "../../shell/narrow.ts";
 import { cx, IconButton } from "../../shell/ui.tsx";
 import { RowSections } from "../../tasks/row-sections.tsx";
+import { useSameSpot } from "../same-spot.ts";
 
 type OrderProps = {
   items: RoadmapItem[];
@@ -31,6 +32,7 @@ type TaskOrderProps = OrderProps & {
 export function TaskOrder({ project, items: stored, reveal, children, ...row }: TaskOrderProps) {
   const t = useTranslation();
   const [items, move] = useTaskOrder(stored);
+  const { pressed, press, onClickCapture } = useSameSpot(move);
   const keepsLinkRoom = items.some(sessionOf);
   const head = (
     <h2 className="group-head">
@@ -54,13 +56,14 @@ export function TaskOrder({ project, items: stored, reveal, children, ...row }: 
         place={index + 1}
         count={items.length}
         keepsLinkRoom={keepsLinkRoom}
-        onMove={(step) => move(index, step)}
+        isMoving={pressed?.id === items[index]!.task.id}
+        onMove={press}
         {...row}
       />
     ),
   };
   return (
-    <section className="view max-md:hidden" aria-label={t("Task order")}>
+    <section className="view max-md:hidden" aria-label={t("Task order")} onClickCapture={onClickCapture}>
       <RowSections sections={[tasks]} name={project.id} reveal={reveal}>
         {children}
       </RowSections>
@@ -74,16 +77,20 @@ const inOrder = (items: RoadmapItem[], ids: number[]) =>
     ids,
   ).map(({ item }) => item);
 
+/** By one place, down or up. */
+type Move = { id: number; step: -1 | 1 };
+
 function useTaskOrder(stored: RoadmapItem[]) {
   const { run } = useAction();
   const [items, show] = useOptimisticList(stored, inOrder);
 
-  function move(index: number, step: -1 | 1) {
+  function move({ id, step }: Move) {
     const ids = items.map(({ task }) => task.id);
-    const [task, neighbour] = [ids[index], ids[index + step]];
-    if (!task || !neighbour) return;
+    const index = ids.indexOf(id);
+    const neighbour = ids[index + step];
+    if (index < 0 || !neighbour) return;
     ids[index] = neighbour;
-    ids[index + step] = task;
+    ids[index + step] = id;
     run(() => {
       show(ids);
       return actions.reorderTasksAction(ids);
@@ -98,10 +105,12 @@ type RowProps = Omit<OrderProps, "items"> & {
   place: number;
   count: number;
   keepsLinkRoom: boolean;
-  onMove: (step: -1 | 1) => void;
+  /** The pointer rests where it moved the task from, and moves it on. */
+  isMoving: boolean;
+  onMove: (move: Move) => void;
 };
 
-function OrderRow({ item, place, count, keepsLinkRoom, selectedId, onPress, onMove }: RowProps) {
+function OrderRow({ item, place, count, keepsLinkRoom, isMoving, selectedId, onPress, onMove }: RowProps) {
   const t = useTranslation();
   const { task, state } = item;
   const selected = task.id === selectedId;
@@ -110,7 +119,7 @@ function OrderRow({ item, place, count, keepsLinkRoom, selectedId, onPress, onMo
     <div
       className={cx(
         "group/row relative flex h-row items-center border-line border-b pr-2.25 pl-inset text-caption",
-        selected ? "bg-sel" : "bg-panel hover:bg-hover",
+        selected ? "bg-sel" : isMoving ? "bg-hover" : "bg-panel hover:bg-hover",
       )}
     >
       <button type="button" className="row-link" aria-pressed={selected} onClick={() => onPress(task)}>
@@ -140,8 +149,9 @@ function OrderRow({ item, place, count, keepsLinkRoom, selectedId, onPress, onMo
           className="size-small"
           title={t("Move up")}
           label={t("Move {0} up", [task.key])}
-          disabled={place === 1}
-          onClick={() => onMove(-1)}
+          // Not `disabled`: whoever gets there by key would lose the focus.
+          aria-disabled={place === 1}
+          onClick={() => onMove({ id: task.id, step: -1 })}
         >
           <Icon name="chevronDown" size={14} className="rotate-180" />
         </IconButton>
@@ -149,8 +159,8 @@ function OrderRow({ item, place, count, keepsLinkRoom, selectedId, onPress, onMo
           className="size-small"
           title={t("Move down")}
           label={t("Move {0} down", [task.key])}
-          disabled={place === count}
-          onClick={() => onMove(1)}
+          aria-disabled={place === count}
+          onClick={() => onMove({ id: task.id, step: 1 })}
         >
           <Icon name="chevronDown" size={14} />
         </IconButton>

@@ -12,7 +12,7 @@ import { ReportPager } from "../../sessions/report-pager.tsx";
 import { useScrollPlace } from "../../shell/history.ts";
 import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
-import { isWriting, useEscape } from "../../shell/layers.ts";
+import { isWriting, leaveField, useEscape } from "../../shell/layers.ts";
 import { cx, IconButton } from "../../shell/ui.tsx";
 import { DeletedTask, useLeftWords } from "../../tasks/deleted-task.tsx";
 import { DetailActions } from "./detail-actions.tsx";
@@ -130,7 +130,8 @@ function usePaneFocus(pane: RefObject<HTMLElement | null>, chosen: boolean, onCl
     const { activeElement, body } = document;
     // A button that did its work is gone, and the focus with it.
     const isHere = element.contains(activeElement) || (chosen && activeElement === body);
-    if (isWriting(target) || !(isOver || isHere)) return;
+    if (isWriting(target)) return leaveField(pane);
+    if (!isOver && !isHere) return;
     document.querySelector<HTMLElement>(".session-row[aria-current]")?.focus();
     if (isOver) onClose();
   });

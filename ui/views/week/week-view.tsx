@@ -21,6 +21,7 @@ import { showAddress } from "../../shell/refresh.ts";
 import { cx } from "../../shell/ui.tsx";
 import { usePacked } from "../../shell/use-packed.ts";
 import { PeriodNav, ViewSwitch } from "../calendar-nav.tsx";
+import { useSameSpot } from "../same-spot.ts";
 import { SelectedTask, useSelectedTask } from "../selected-task.tsx";
 import { useTaskEdits } from "../task-edits.ts";
 import { taskName } from "../task-look.ts";
@@ -48,7 +49,9 @@ export function WeekView({ data, initialKey }: WeekProps) {
 
   const { tasks, save } = useTaskEdits(week.tasks);
   const selection = useSelectedTask(tasks, initialKey);
-  const { selected, toggle } = selection;
+  const { selected } = selection;
+  // An open task narrows the columns.
+  const { press: toggle, onClickCapture } = useSameSpot(selection.toggle);
   const [showsPlan, setShowsPlan] = useState(true);
   const [hovered, setHovered] = useState<string | null>(null);
 
@@ -93,7 +96,11 @@ export function WeekView({ data, initialKey }: WeekProps) {
   const shared = { selectedId: selected?.id, draggedId, onPress: toggle, onTakeHold: takeHold };
   const dueOnFocus = shown.dues[days.indexOf(focus)]!.tasks;
   return (
-    <div ref={page} className="flex min-w-0 flex-1 max-md:flex-col max-md:overflow-y-auto">
+    <div
+      ref={page}
+      className="flex min-w-0 flex-1 max-md:flex-col max-md:overflow-y-auto"
+      onClickCapture={onClickCapture}
+    >
       <section className={cx("view max-md:flex-none", !selected && "md:min-w-84")} aria-label={t("Calendar")}>
         <ViewHeader
           icon="calendar"

@@ -1,0 +1,52 @@
+import { type MouseEvent, useCallback, useEffect, useState } from "react";
+import { useLatest } from "./use-latest.ts";
+
+type Click<Thing> = { x: number; y: number; thing: Thing | null };
+
+/** A hand that rests moves the pointer by no more, in pixels. */
+const REST = 4;
+
+/**
+ * A click may take its thing away from under the pointer. Until the pointer moves, another click means the same thing,
+ * whatever lies there by now: things are pressed with `press`, and `onClickCapture` belongs to what surrounds them.
+ */
+export function useSameSpot<Thing>(act: (thing: Thing) => void) {
+  const latest = useLatest(act);
+  const [last, setLast] = useState<Click<Thing> | null>(null);
+
+  useEffect(() => {
+    if (!last) return;
+    const forget = () => setLast(null);
+    const onMove = ({ clientX, clientY }: PointerEvent) => {
+      if (Math.hypot(clientX - last.x, clientY - last.y) > REST) forget();
+    };
+    window.addEventListener("pointermove", onMove);
+    window.addEventListener("keydown", forget);
+    return () => {
+      window.removeEventListener("pointermove", onMove);
+      window.removeEventListener("keydown", forget);
+    };
+  }, [last]);
+
+  const press = useCallback(
+    (thing: Thing) => {
+      setLast((click) => click && { ...click, thing });
+      latest.current(thing);
+    },
+    [latest],
+  );
+  return {
+    /** What was pressed where the pointer still rests. */
+    pressed: last?.thing ?? null,
+    press,
+    onClickCapture(click: MouseEvent) {
+      const { clientX: x, clientY: y, detail } = click;
+      // A key clicks too, nowhere.
+      if (detail === 0) return;
+      if (!last?.thing || Math.hypot(x - last.x, y - last.y) > REST) return setLast({ x, y, thing: null });
+      click.stopPropagation();
+      click.preventDefault();
+      latest.current(last.thing);
+    },
+  };
+}
