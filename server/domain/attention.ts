@@ -1,5 +1,6 @@
 import { parseLocal } from "./dates.ts";
 import { isLiveSession } from "./sessions.ts";
+import { oneLine } from "./text.ts";
 import { createTranslator, type Translator } from "./translate.ts";
 import type { AgentPlan, Language, PlanStep, Session, SessionEvent } from "./types.ts";
 
@@ -123,6 +124,8 @@ export function eventLine(event: Pick<SessionEvent, "kind" | "text">, language: 
     const done = steps.filter((line) => line.startsWith("[x]"));
     return t("Plan: {0} of {1} steps done", [done.length, steps.length]);
   }
+  // What an agent wants to do may be a whole script.
+  if (kind === "permission") return t.generated(oneLine(text, 300) || kind);
   if (kind === "environment") return environmentText(text || kind, t);
   return WRITTEN_HERE.includes(kind) || endedByYou(event) ? t.generated(text || kind) : text || kind;
 }

@@ -3,12 +3,12 @@ import { deviceConfig } from "../device/config.ts";
 import { AGENT_LABEL } from "../domain/agents.ts";
 import { attentionOf } from "../domain/attention.ts";
 import { recordOf } from "../domain/json.ts";
-import { oneLine } from "../domain/text.ts";
+import { cut, oneLine } from "../domain/text.ts";
 import type { Session, SessionAsk } from "../domain/types.ts";
 import { inTurn } from "../process/in-turn.ts";
 import { MODE } from "../process/mode.ts";
 import { processWide } from "../process/process-wide.ts";
-import { store } from "../store/facade.ts";
+import { store, together } from "../store/facade.ts";
 
 /* Questions and permissions for which an agent waits. */
 
@@ -60,6 +60,12 @@ export async function passOnAnswer({ id, agent }: Session, ask: SessionAsk): Pro
 export async function withdrawAsk(askId: string): Promise<void> {
   await store.settleAsk(askId, "withdrawn");
   wakeAsk(askId);
+}
+
+/** Ends what the session's agent asked and nobody can answer any more, with the calls that wait for it. */
+export async function withdrawAsks(sessionId: string, only?: SessionAsk["kind"]): Promise<void> {
+  const asks = await store.listAsks({ sessionIds: [sessionId], status: ["pending"] });
+  for (const { id, kind } of asks) if (!only || kind === only) await withdrawAsk(id);
 }
 
 /** Leaves permissions to the agents' terminals for which calls to an earlier server waited: they ended with it. */
@@ -158,6 +164,17 @@ export async function holdPermission(
 
 export const holdsPermission = (sessionId: string): boolean => held.has(sessionId);
 
+/** Puts the user's answer into the session's log, and after it what else its agent still waits for. */
+export async function logAnswer(session: Session, kind: SessionAsk["kind"], answer: string): Promise<void> {
+  const { id } = session;
+  const asks = await store.listAsks({ sessionIds: [id], status: ["pending"] });
+  const open = asks.find(({ expiresAt }) => Date.parse(expiresAt) > Date.now());
+  await together(
+    ["addSessionEvent", id, "working", answeredText(session, kind, answer)],
+    ...(open ? [["addSessionEvent", id, open.kind, open.text] as const] : []),
+  );
+}
+
 /** What a session's log says once the user has answered. */
 export function answeredText({ agent }: Session, kind: SessionAsk["kind"], answer: string): string {
   if (kind === "question") return `You answered ${AGENT_LABEL[agent]}: ${oneLine(answer, 300)}`;
@@ -171,11 +188,22 @@ export function toolName(name: string): string {
   return oneLine(server ? `${tool} (${server})` : told, 80);
 }
 
-/** The part of a tool's input that says what it is about to do. */
+/** The part of an agent's own tool's input that says what it is about to do. */
 const TELLING = ["command", "file_path", "path", "url", "query", "pattern", "description"];
 
+/** The user allows what they read: more than this they wouldn't. */
+const MOST_READ = 10_000;
+
+/** What a tool is about to do, line by line. Of another server's tool nobody knows which part tells, so all is shown. */
 export function describeToolUse(name: string, input: unknown): string {
   const given = recordOf(input) ?? {};
+  const isOthers = name.endsWith(")");
   const telling = TELLING.map((field) => given[field]).find((value) => typeof value === "string" && value);
-  return telling ? `${name}: ${oneLine(telling, 1000)}` : name;
+  const parts = Object.entries(given).map(([field, value]) => `${field}: ${inWords(value)}`);
+  const text = telling && !isOthers ? inWords(telling) : parts.join("\n");
+  if (!text) return name;
+  const use = `${name}: ${text.replace(/\r\n?/g, "\n").replace(/[^\P{Cc}\n\t]/gu, " ")}`;
+  return use.length > MOST_READ ? `${cut(use, MOST_READ)}\n…` : use;
 }
+
+const inWords = (value: unknown) => (typeof value === "string" ? value : JSON.stringify(value)).trim();

@@ -9,6 +9,7 @@ import { repeatTask, saveTasks } from "../plan/repeats.ts";
 import { MODE } from "../process/mode.ts";
 import type { ReportInput, TaskInput, TaskPatch, Write } from "../store/contract.ts";
 import { store, together } from "../store/facade.ts";
+import { withdrawAsks } from "./asks.ts";
 import { inLaunchQueue, type LaunchResult, refuse, refuseIf, succeeded } from "./launch.ts";
 import { changesSurfaceProblem, reopenProblem } from "./place.ts";
 import { reopenForChanges } from "./resume.ts";
@@ -76,6 +77,7 @@ export async function closeSession(sessionId: string): Promise<boolean> {
     ["updateSession", sessionId, { status: "closed", endedAt: nowStamp() }],
     ["addSessionEvent", sessionId, "closed", "You closed the session"],
   );
+  await withdrawAsks(sessionId);
   return true;
 }
 

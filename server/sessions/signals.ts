@@ -10,7 +10,7 @@ import { inTurn } from "../process/in-turn.ts";
 import { processWide } from "../process/process-wide.ts";
 import { knownAttention } from "../store/attention.ts";
 import { store, together } from "../store/facade.ts";
-import { describeToolUse, holdsPermission, noteTurn, toolName, withdrawAsk } from "./asks.ts";
+import { describeToolUse, holdsPermission, noteTurn, toolName, withdrawAsk, withdrawAsks } from "./asks.ts";
 
 /** The program through which each session's agent was last heard. Some name it with every request. */
 const clients = processWide("session-clients", () => new Map<string, string>());
@@ -77,6 +77,9 @@ export function noteCodexHooks({ agent }: Session): void {
   if (agent === "codex" && !deviceConfig().codexHooksSeen) updateDevice({ codexHooksSeen: true });
 }
 
+/** An agent whose turn is over waits for no permission: one that was refused in its terminal is told by nothing else. */
+const ENDS_TURN: readonly HookKind[] = ["stop", "turn", "failure", "prompt"];
+
 /** Turns what a hook tells into the session's events. Codex tells of one stop twice at the same time. */
 export const recordSignal = (signal: HookSignal): Promise<void> =>
   inTurn("signals", signal.sessionId, () => record(signal));
@@ -85,6 +88,7 @@ async function record({ sessionId, hookedId, kind, cli, payload }: HookSignal): 
   const session = await hookSession(sessionId, hookedId, cli);
   if (!session) return;
   if (SHOW_CODEX_HOOKS.includes(kind)) noteCodexHooks(session);
+  if (ENDS_TURN.includes(kind)) await withdrawAsks(sessionId, "permission");
   const agent = AGENT_LABEL[session.agent];
   switch (kind) {
     case "start":
@@ -110,10 +114,9 @@ async function record({ sessionId, hookedId, kind, cli, payload }: HookSignal): 
       const notice = kind === "notify" ? noticeOf(payload, agent) : waits(agent);
       if (!notice) return goOn(sessionId);
       const attention = attentionOf(await store.sessionEvents(sessionId))?.kind;
-      // No tool runs after a permission that was refused in the terminal: the agent just ends its turn.
       const isSettled = kind !== "notify" && (attention === "permission" || attention === "input");
       // Claude Code tells of one permission twice.
-      if (!attention || (isSettled && (await heldAsks(sessionId)).length === 0)) {
+      if (!attention || isSettled) {
         await store.addSessionEvent(sessionId, ...notice);
       }
     }
@@ -184,7 +187,5 @@ export const noteEnded = (sessionId: string, hookedId: string, cli: string | nul
       ["addSessionEvent", sessionId, "ended", `${AGENT_LABEL[session.agent]} ended its session`],
     );
     // Nobody waits for the answers any more, and the session may be resumed.
-    for (const { id } of await store.listAsks({ sessionIds: [sessionId], status: ["pending"] })) {
-      await withdrawAsk(id);
-    }
+    await withdrawAsks(sessionId);
   });

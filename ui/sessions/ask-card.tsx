@@ -9,6 +9,7 @@ import { pollLaunchState, useClock, useLaunchState } from "../shell/live-state.t
 import { Button, cx, Dot } from "../shell/ui.tsx";
 import { AnswerBox, wordsTo } from "./answer-forms.tsx";
 import { DecisionButton } from "./decision-button.tsx";
+import { SourceText } from "./source-text.tsx";
 
 type AskView = AppState["asks"][number];
 
@@ -131,7 +132,9 @@ function Ask({ ask, agent, isOpen, onAnswered }: AskProps) {
       {isQuestion ? (
         <p className="my-2.5 whitespace-pre-wrap wrap-break-word">{ask.text}</p>
       ) : (
-        <pre className="code wrap-anywhere">{ask.text}</pre>
+        <pre className="code wrap-anywhere">
+          <SourceText text={ask.text} />
+        </pre>
       )}
       {!here && !remoteOk ? (
         <p className="text-control text-mut">

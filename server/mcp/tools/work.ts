@@ -9,6 +9,7 @@ import { MODE } from "../../process/mode.ts";
 import {
   acceptedAnswer,
   answeredText,
+  logAnswer,
   openAsk,
   QUESTION_CALL_MS,
   QUESTION_OPEN_MS,
@@ -203,7 +204,7 @@ export const askUser = defineTool({
     const ask =
       askId === undefined ? await openQuestion(session, question) : await ownQuestion(session, askId);
     const answered = async (answer: string) => {
-      await store.addSessionEvent(session.id, "working", answeredText(session, "question", answer));
+      await logAnswer(session, "question", answer);
       return `The user answered:\n${answer}`;
     };
     const known = acceptedAnswer(ask);

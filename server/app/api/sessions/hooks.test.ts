@@ -102,14 +102,14 @@ test("a conversation that goes on in a new terminal takes its task up again", as
 
 test("the user allows or refuses here what an agent wants to do, or leaves it to the terminal", async () => {
   const { call, events, asked } = await atWork();
-  const use = { tool_name: "Bash", tool_input: { command: "rm  -r old" } };
+  const use = { tool_name: "Bash", tool_input: { command: "# tidy up\nrm  -r old" } };
   expect(await call(permission, "", use)).toEqual([204, ""]);
   expect(await events()).toEqual([]);
 
   updateDevice({ remoteAnswers: true });
   const allowed = call(permission, "", use);
   const ask = await asked();
-  expect(ask).toMatchObject({ kind: "permission", tool: "Bash", text: "Bash: rm -r old" });
+  expect(ask).toMatchObject({ kind: "permission", tool: "Bash", text: "Bash: # tidy up\nrm  -r old" });
   expect(await answerAskAction(ask.id, "yes")).toMatchObject({ ok: false, error: "Allow it or refuse it." });
   expect(await answerAskAction(ask.id, "allow")).toMatchObject({ ok: true });
   expect(JSON.parse((await allowed)[1])).toEqual({
@@ -139,6 +139,18 @@ test("the user allows or refuses here what an agent wants to do, or leaves it to
   expect((await events()).at(-1)?.[0]).toBe("working");
   expect(await there).toEqual([204, ""]);
 
+  // Of two, one is answered here: the other one still shows. Refused in the terminal, that one goes with the turn.
+  const both = [use, { tool_name: "mcp__db__run", tool_input: { sql: "DROP", all: true } }];
+  const [first, second] = both.map((one) => call(permission, "", one));
+  await vi.waitFor(async () => expect(await store.listAsks({ status: ["pending"] })).toHaveLength(2));
+  const asks = await store.listAsks({ status: ["pending"] });
+  await answerAskAction(asks.find(({ tool }) => tool === "Bash")!.id, "allow");
+  await first;
+  expect((await events()).at(-1)).toEqual(["permission", "run (db): sql: DROP\nall: true"]);
+  await call(signal, "kind=stop");
+  expect(await second).toEqual([204, ""]);
+  expect((await events()).at(-1)?.[0]).toBe("waiting");
+
   const stop = new AbortController();
   const left = call(permission, "", use, { stop: stop.signal });
   const { id } = await asked();
@@ -153,7 +165,7 @@ test("what Codex asks in its terminal is told of where this computer takes no an
   await call(signal, "kind=tool");
   await Promise.all([call(signal, "kind=stop"), call(signal, "kind=turn")]);
   expect(await events()).toEqual([
-    ["permission", "read (files): /a"],
+    ["permission", "read (files): path: /a"],
     ["working", "Codex is working again"],
     ["waiting", "Codex is waiting for you in its terminal"],
   ]);

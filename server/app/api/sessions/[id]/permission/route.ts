@@ -1,8 +1,8 @@
 import { deviceConfig } from "../../../../../device/config.ts";
 import {
-  answeredText,
   describeToolUse,
   holdPermission,
+  logAnswer,
   openAsk,
   PERMISSION_HOLD_MS,
   toolName,
@@ -37,7 +37,7 @@ export async function POST(request: Request, { params }: { params: Promise<{ id:
     await store.settleAsk(ask.id, request.signal.aborted ? "withdrawn" : "expired").catch(() => {});
     return nothing();
   }
-  await store.addSessionEvent(sessionId, "working", answeredText(session, "permission", answer));
+  await logAnswer(session, "permission", answer);
   const decision =
     answer === "allow"
       ? { behavior: "allow" }
