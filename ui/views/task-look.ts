@@ -27,6 +27,9 @@ export const taskAgent = ({ agent }: Pick<Task, "agent">): Agent | null => (agen
 /** A due date without a time lasts until its day is over. */
 export const isOverdue = (due: string, now: string): boolean => due < (timeOf(due) ? now : dateOnly(now));
 
+/** A colour over the ground of what it fills. */
+export const fill = (color: string) => `linear-gradient(${color}, ${color})`;
+
 /** So much of a colour, see-through. */
 export const tint = (color: string, percent: number) =>
   `color-mix(in srgb, ${color} ${percent}%, transparent)`;

@@ -18,7 +18,15 @@ import {
   todayLabelAt,
   wordsPlace,
 } from "./chart-layout.ts";
-import { AgentBadge, ProjectBar, ProjectLink, ProjectMark, TargetMark, TodayLabel } from "./parts.tsx";
+import {
+  AgentBadge,
+  ProjectBar,
+  ProjectLink,
+  ProjectMark,
+  rowGround,
+  TargetMark,
+  TodayLabel,
+} from "./parts.tsx";
 import { noteOf, type Placement, progressOf, showsTarget } from "./placement.ts";
 
 export type ProjectsProps = {
@@ -121,8 +129,8 @@ function ProjectRow({ placement, areas, days, x, selected }: RowProps) {
       projectId={project.id}
       aria-current={selected || undefined}
       className={cx(
-        "row-link relative items-stretch gap-0 bg-(--row) text-caption after:pointer-events-none after:z-3",
-        selected ? "[--row:var(--sel)]" : "[--row:var(--panel)] hover:[--row:var(--hover)]",
+        "row-link relative items-stretch gap-0 text-caption after:pointer-events-none after:z-3",
+        rowGround(selected),
       )}
       style={{ height: ROW_HEIGHT }}
     >
@@ -155,7 +163,7 @@ function ProjectRow({ placement, areas, days, x, selected }: RowProps) {
   );
 }
 
-/** Words outside a bar. They have a ground, so that no line or arrow strikes them through. */
+/** Words outside a bar. */
 const BESIDE = "absolute top-3 -mx-1 bg-(--row) px-1";
 
 function BarWithWords({ placement, days, x }: Pick<RowProps, "placement" | "days" | "x">) {

@@ -6,7 +6,7 @@ import type { Agent, Area, Doer, Project } from "../../../server/domain/types.ts
 import { AreaMark, Diamond } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { cx, Dot } from "../../shell/ui.tsx";
-import { tint } from "../task-look.ts";
+import { fill, tint } from "../task-look.ts";
 import { doneShare, type Placement } from "./placement.ts";
 
 /* What the roadmap shows of a project in more than one place. */
@@ -42,6 +42,10 @@ export function AgentBadge({ agent }: { agent: Doer | null }) {
   );
 }
 
+/** The ground of a row, which its bars and the words beside them share: no line may strike them through. */
+export const rowGround = (selected: boolean) =>
+  cx("bg-(--row)", selected ? "[--row:var(--sel)]" : "[--row:var(--panel)] hover:[--row:var(--hover)]");
+
 type BarProps = {
   placement: Pick<Placement, "color" | "waiting" | "stats">;
   className: string;
@@ -53,11 +57,11 @@ export function ProjectBar({ placement, className, style }: BarProps) {
   const { color, waiting, stats } = placement;
   return (
     <span
-      className={cx("absolute overflow-hidden border", waiting && "border-dashed", className)}
+      className={cx("absolute overflow-hidden border bg-(--row)", waiting && "border-dashed", className)}
       style={{
         ...style,
         borderColor: tint(color, waiting ? 45 : 36),
-        background: waiting ? undefined : tint(color, 14),
+        backgroundImage: waiting ? undefined : fill(tint(color, 14)),
       }}
     >
       {!waiting && (

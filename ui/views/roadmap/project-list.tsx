@@ -6,7 +6,15 @@ import { useTranslation } from "../../shell/language.tsx";
 import { cx } from "../../shell/ui.tsx";
 import type { ProjectsProps } from "./chart.tsx";
 import { barOf, monthLabelAt, monthTicks, type Share, scaleOf, todayLabelAt } from "./list-layout.ts";
-import { AgentBadge, ProjectBar, ProjectLink, ProjectMark, TargetMark, TodayLabel } from "./parts.tsx";
+import {
+  AgentBadge,
+  ProjectBar,
+  ProjectLink,
+  ProjectMark,
+  rowGround,
+  TargetMark,
+  TodayLabel,
+} from "./parts.tsx";
 import { noteOf, type Placement, progressOf, showsTarget } from "./placement.ts";
 
 /** An axis, and beside it the target dates. */
@@ -86,7 +94,7 @@ function ProjectRow({ placement, areas, days, at, ticks, today, selected }: RowP
       className={cx(
         COLUMNS,
         "gap-y-1.5 border-line border-b py-2.5 text-caption focus-visible:-outline-offset-2",
-        selected ? "bg-sel" : "hover:bg-hover",
+        rowGround(selected),
       )}
     >
       <span className="col-span-2 flex items-center gap-2">
@@ -103,8 +111,11 @@ function ProjectRow({ placement, areas, days, at, ticks, today, selected }: RowP
           .map((month) => (
             <span key={month} className="absolute inset-y-0 w-px bg-line2" style={{ left: at(month) }} />
           ))}
+        {today !== null && (
+          <span className="absolute -inset-y-1 w-px bg-accent" style={{ left: at(today) }} />
+        )}
         {note ? (
-          <span className={cx("absolute text-dim", note.side === "left" ? "left-0" : "right-0")}>
+          <span className={cx("absolute bg-(--row) text-dim", note.side === "left" ? "left-0" : "right-0")}>
             {note.text}
           </span>
         ) : (
@@ -118,9 +129,6 @@ function ProjectRow({ placement, areas, days, at, ticks, today, selected }: RowP
             className="top-0.75"
             style={{ left: `calc(${at(span!.end)} - 5px)` }}
           />
-        )}
-        {today !== null && (
-          <span className="absolute -inset-y-1 w-px bg-accent" style={{ left: at(today) }} />
         )}
       </span>
       <span className="text-right text-mut">

@@ -3,7 +3,7 @@ import { fmtDay } from "../../../server/domain/dates.ts";
 import { useTranslation } from "../../shell/language.tsx";
 import { cx, Dot } from "../../shell/ui.tsx";
 import { useAddOnClick } from "../add-on-day.tsx";
-import { axisLabels, daysFrom, NUMBERS_FROM } from "./axis-labels.ts";
+import { axisLabels, daysFrom, NUMBERS_FROM, wholeLabels } from "./axis-labels.ts";
 import { NamesColumn } from "./names.tsx";
 import { dayAt, HOURS_FROM, type TimelineScale } from "./scale.ts";
 
@@ -13,7 +13,7 @@ type AxisProps = { scale: TimelineScale; first: number; end: number; hovered: nu
 export function AxisHeader({ scrollLeft, ...axis }: AxisProps & { scrollLeft: number }) {
   const t = useTranslation();
   const { scale, first, end } = axis;
-  const { top, hours, days } = axisLabels(scale, [first, end], scrollLeft, t);
+  const { top, hours, days } = wholeLabels(axisLabels(scale, [first, end], scrollLeft, t), scrollLeft);
   return (
     <div className="sticky top-0 z-4 flex h-11 border-line border-b bg-panel text-caption">
       <NamesColumn className="flex items-center pr-3 pl-inset text-mut2">

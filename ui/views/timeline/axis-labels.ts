@@ -47,6 +47,18 @@ export function axisLabels(
   };
 }
 
+/** Those that the view's left edge doesn't cut: the 4 of "24" would be another day. */
+export function wholeLabels({ top, hours, days }: AxisLabels, scrollLeft: number): AxisLabels {
+  const isWhole = (middle: number, text: string) => middle - textWidth(text) / 2 >= scrollLeft;
+  return {
+    top: top.filter(({ x }) => x >= scrollLeft),
+    hours: hours.filter(({ x, text }) => isWhole(x, text)),
+    days: days.filter(({ x, width, weekday, number }) =>
+      isWhole(x + width / 2, weekday ? `${weekday} ${number}` : `${number}`),
+    ),
+  };
+}
+
 function hourLabels(scale: TimelineScale, days: number[], scrollLeft: number, t: Translator): AxisLabels {
   const { from, X, today, dayW } = scale;
   const step = hourStep(dayW);

@@ -68,10 +68,40 @@ export function barTrail(
 }
 
 /** Where a bar's words stand: in it, right of what follows it, or left of it where the axis ends too soon. */
-export function labelPlace(label: string, box: Box, after: number, gridW: number, hasCheck = false) {
+function labelPlace(label: string, box: Box, after: number, gridW: number, hasCheck = false) {
   const width = textWidth(label);
   if (box.width >= width + (hasCheck ? 30 : 16)) return "inside";
   return after + 2 + width <= gridW || box.left < width + 12 ? "right" : "left";
+}
+
+/** Where everything of a task's bar stands. Its words may use a stretch, of which they need a part. */
+export function barLayout(
+  { task, span, sessions, color }: TaskRow,
+  label: string,
+  scale: TimelineScale,
+  deadlines: boolean,
+) {
+  const look = barStyle(task, sessions.at(-1), color);
+  const box = spanBox(span, scale);
+  const trail = barTrail(span, box, scale, { deadlines, dot: look.dot });
+  const place = labelPlace(label, box, trail.after, scale.gridW, look.check);
+  const width = textWidth(label);
+  const words = {
+    inside: box,
+    right: { left: trail.after + 2, width },
+    left: { left: box.left - 6 - width, width },
+  };
+  const needed = place === "inside" ? width + (look.check ? 26 : 8) : width;
+  return { look, box, ...trail, place, words: words[place], needed };
+}
+
+/** What words do that the view's edge would cut: they stay in sight while there is room, or go. */
+export type AtEdge = "stays" | "goes" | null;
+
+export function atEdge(edge: number, { words, needed }: { words: Box; needed: number }): AtEdge {
+  const room = rightOf(words) - edge;
+  if (words.left >= edge || room <= 0) return null;
+  return room >= needed ? "stays" : "goes";
 }
 
 /** The text at the end of the axis beyond which a span lies, if it does. */

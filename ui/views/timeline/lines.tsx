@@ -7,7 +7,7 @@ import { Icon } from "../../shell/icons.tsx";
 import { cx } from "../../shell/ui.tsx";
 import { useAddOnClick } from "../add-on-day.tsx";
 import type { BarPart } from "./bar-drag.ts";
-import { placeOfRow } from "./bars.ts";
+import { type AtEdge, placeOfRow } from "./bars.ts";
 import { ProjectBar } from "./project-bar.tsx";
 import type { TaskRow, TimelineRow } from "./rows.ts";
 import { dayAt, type TimelineScale } from "./scale.ts";
@@ -22,7 +22,7 @@ type TaskProps = {
   state: TaskState;
   scale: TimelineScale;
   layers: Layers;
-  isCut: boolean;
+  atEdge: AtEdge;
   isSelected: boolean;
   dragText: string | null;
   isLinkTarget: boolean;
@@ -47,7 +47,7 @@ export const TaskLine = memo(function TaskLine({
     // biome-ignore lint/a11y/noStaticElementInteractions: the task's name has the keys
     // biome-ignore lint/a11y/useKeyWithClickEvents: as above
     <div
-      className={cx(LINE, isSelected && "bg-sel")}
+      className={cx(LINE, isSelected && "bg-sel [--row:var(--sel)]")}
       style={placeOfRow(row)}
       onPointerDown={() => onReach(row.task)}
       onClick={() => onPress(row.task)}
@@ -65,7 +65,7 @@ export const TaskLine = memo(function TaskLine({
 type GroupProps = {
   row: Exclude<TimelineRow, TaskRow>;
   scale: TimelineScale;
-  isCut: boolean;
+  atEdge: AtEdge;
   /** The day under the pointer. */
   hovered: number | null;
   onHover: (rowId: string, day: number | null) => void;
@@ -77,7 +77,7 @@ type GroupProps = {
 export const GroupLine = memo(function GroupLine({
   row,
   scale,
-  isCut,
+  atEdge,
   hovered,
   onHover,
   children,
@@ -97,7 +97,7 @@ export const GroupLine = memo(function GroupLine({
     >
       {children}
       {row.kind === "proj" && row.span && (
-        <ProjectBar row={{ ...row, span: row.span }} scale={scale} isCut={isCut} />
+        <ProjectBar row={{ ...row, span: row.span }} scale={scale} atEdge={atEdge} />
       )}
       {hovered !== null && <HoveredDay day={hovered} row={row} scale={scale} />}
     </div>

@@ -7,19 +7,9 @@ import type { TaskState } from "../../../server/domain/task-states.ts";
 import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { cx } from "../../shell/ui.tsx";
-import { tint } from "../task-look.ts";
+import { fill, tint } from "../task-look.ts";
 import type { BarPart } from "./bar-drag.ts";
-import {
-  barStyle,
-  barTrail,
-  dueFlag,
-  labelPlace,
-  offscreenText,
-  rightOf,
-  runBox,
-  runTitle,
-  spanBox,
-} from "./bars.ts";
+import { type AtEdge, barLayout, dueFlag, offscreenText, rightOf, runBox, runTitle } from "./bars.ts";
 import type { TaskRow } from "./rows.ts";
 import type { TimelineScale } from "./scale.ts";
 
@@ -32,8 +22,8 @@ type BarProps = {
   state: TaskState;
   scale: TimelineScale;
   layers: Layers;
-  /** The view begins within the bar: its words stay in sight, at the cost of a layer in the browser. */
-  isCut: boolean;
+  /** Words that stay in sight cost the browser a layer. */
+  atEdge: AtEdge;
   /** What it says instead while it is dragged. */
   dragText: string | null;
   isLinkTarget: boolean;
@@ -47,7 +37,7 @@ export function TaskBar({
   state,
   scale,
   layers,
-  isCut,
+  atEdge,
   dragText,
   isLinkTarget,
   onBarDrag,
@@ -56,14 +46,11 @@ export function TaskBar({
   const t = useTranslation();
   const { task, span, sessions } = row;
   const isShown = layers.tasks && isVisible(span);
-  const look = barStyle(task, sessions.at(-1), row.color);
-  const box = spanBox(span, scale);
+  const label = dragText ?? state.short;
+  const { look, box, flag, dot, after, place } = barLayout(row, label, scale, layers.deadlines);
   // The middle of a short bar stays free: it moves the task.
   const edge = Math.min(8, Math.floor((box.width - 8) / 2));
-  const { flag, dot, after } = barTrail(span, box, scale, { deadlines: layers.deadlines, dot: look.dot });
-  const label = dragText ?? state.short;
   const due = flag === null ? null : { left: flag, ...dueFlag(task, span.due!, scale, t) };
-  const place = labelPlace(label, box, after, scale.gridW, look.check);
   return (
     <>
       {/* Over the arrows, which it lets the pointer through to. */}
@@ -72,21 +59,31 @@ export function TaskBar({
           <div
             title={`${task.key} · ${state.text}`}
             className={cx(
-              "pointer-events-auto top-1 flex h-4.5 items-center rounded-mark border",
+              "pointer-events-auto top-1 flex h-4.5 items-center rounded-mark border bg-(--row)",
               look.dashed && "border-dashed",
-              isCut && "overflow-clip",
+              atEdge === "stays" && "overflow-clip",
               look.text,
               onBarDrag && "cursor-grab",
               isLinkTarget && "outline-2 outline-accent",
             )}
-            style={{ ...box, background: look.background, borderColor: look.borderColor }}
+            style={{
+              ...box,
+              backgroundImage: look.background && fill(look.background),
+              borderColor: look.borderColor,
+            }}
             onPointerDown={onBarDrag && ((press) => onBarDrag(press, row, "move"))}
           >
-            {/* In view for as long as a part of the bar is. */}
-            <span className={cx("flex items-center gap-1 *:first:ml-1.75", isCut && "sticky left-(--names)")}>
-              {look.check && box.width >= 24 && <Icon name="check" size={10} strokeWidth={2.2} />}
-              {place === "inside" && <span>{label}</span>}
-            </span>
+            {atEdge !== "goes" && (
+              <span
+                className={cx(
+                  "flex items-center gap-1 *:first:ml-1.75",
+                  atEdge === "stays" && "sticky left-(--names)",
+                )}
+              >
+                {look.check && box.width >= 24 && <Icon name="check" size={10} strokeWidth={2.2} />}
+                {place === "inside" && <span>{label}</span>}
+              </span>
+            )}
             {onBarDrag &&
               edge >= 3 &&
               EDGES.map(({ part, title, className }) => (
@@ -130,10 +127,10 @@ export function TaskBar({
           </span>
         )}
         {look.dot && <span className="top-2.5 size-[7px] rounded-full bg-accent" style={{ left: dot }} />}
-        {isShown && place !== "inside" && (
+        {isShown && place !== "inside" && !atEdge && (
           <span
             className={cx(
-              "top-[5px]",
+              "top-[5px] bg-(--row)",
               dragText === null ? "text-dim" : "text-fg2",
               onLinkDrag &&
                 (place === "right" ? "group-hover/bar:translate-x-2.5" : "group-hover/bar:-translate-x-2.5"),

@@ -2,7 +2,7 @@
 
 import { type CSSProperties, useCallback, useMemo, useRef, useState, useSyncExternalStore } from "react";
 import type { TimelineData, TimelineFrame } from "../../../server/app/data/timeline.ts";
-import { type DrawnTask, projectSums, runsById, type Span, taskSpans } from "../../../server/domain/spans.ts";
+import { type DrawnTask, projectSums, runsById, taskSpans } from "../../../server/domain/spans.ts";
 import type { TaskEdge } from "../../../server/domain/types.ts";
 import { actions } from "../../actions.ts";
 import { useAction, useOptimisticList } from "../../shell/action.ts";
@@ -19,6 +19,7 @@ import { AxisHeader } from "./axis-header.tsx";
 import { drawnDays } from "./axis-labels.ts";
 import { Backdrop, LinkPreview, NowLine } from "./backdrop.tsx";
 import { shiftedSpan, shiftText } from "./bar-drag.ts";
+import { atEdge, barLayout } from "./bars.ts";
 import { Dependencies } from "./dependencies.tsx";
 import { ALL_LAYERS, TimelineHeader } from "./header.tsx";
 import { GroupLine, TaskLine } from "./lines.tsx";
@@ -26,7 +27,15 @@ import { changedEdges } from "./links.ts";
 import { LoadRow } from "./load-row.tsx";
 import { GroupName, NamesColumn, TaskName } from "./names.tsx";
 import { OpenTask } from "./open-task.tsx";
-import { type AreaRow, type Folding, type ProjectRow, type TaskRow, timelineRows } from "./rows.ts";
+import { projectLayout } from "./project-bar.tsx";
+import {
+  type AreaRow,
+  type Folding,
+  type ProjectRow,
+  type TaskRow,
+  type TimelineRow,
+  timelineRows,
+} from "./rows.ts";
 import { useAxis } from "./use-axis.ts";
 import { startPan, useBarDrag, useLinkDrag } from "./use-drags.ts";
 
@@ -83,6 +92,7 @@ export function Timeline({ frame, data, initialKey }: TimelineProps) {
   const axis = useAxis({ ...opened, now, box, boxW, namesW, isDrawn });
   const { scale, scrollLeft, viewW, momentAt } = axis;
   const [first, end] = drawnDays(scrollLeft, viewW, scale);
+  const cutDay = Math.floor(scrollLeft / scale.dayW);
 
   const { rows, height } = useMemo(() => {
     if (!isDrawn) return { rows: [], height: 0 };
@@ -130,8 +140,16 @@ export function Timeline({ frame, data, initialKey }: TimelineProps) {
   );
   const [above, below] = [top - MARGIN, top + windowHeight + MARGIN];
   const drawnRows = shownRows.filter((row) => row.y + row.h > above && row.y < below);
-  const isCut = (span: Span | null) =>
-    span !== null && span.s * scale.dayW < scrollLeft && span.e * scale.dayW > scrollLeft;
+  const dragTextOf = (row: TaskRow) =>
+    barDrag?.taskId === row.task.id ? shiftText(row.span, barDrag.part, from, t) : null;
+  function wordsAtEdge(row: TimelineRow) {
+    if (row.kind === "task") {
+      const label = dragTextOf(row) ?? states.get(row.task.id)!.short;
+      return atEdge(scrollLeft, barLayout(row, label, scale, layers.deadlines));
+    }
+    if (row.kind !== "proj" || !row.span) return null;
+    return atEdge(scrollLeft, projectLayout({ ...row, span: row.span }, scale, t));
+  }
 
   const hoverDay = useCallback((rowId: string, day: number | null) => {
     if ("dragging" in document.documentElement.dataset) return;
@@ -152,7 +170,7 @@ export function Timeline({ frame, data, initialKey }: TimelineProps) {
         <div
           ref={box}
           data-tight={isTight || undefined}
-          className="group/rows isolate min-h-0 flex-1 select-none scroll-pt-11 overflow-auto"
+          className="group/rows isolate [--row:var(--panel)] min-h-0 flex-1 select-none scroll-pt-11 overflow-auto"
           style={{ "--names": `${namesW}px` } as CSSProperties}
           onScroll={() => {
             setTop(box.current!.scrollTop);
@@ -190,11 +208,9 @@ export function Timeline({ frame, data, initialKey }: TimelineProps) {
                         state={states.get(row.task.id)!}
                         scale={scale}
                         layers={layers}
-                        isCut={isCut(row.span)}
+                        atEdge={wordsAtEdge(row)}
                         isSelected={row.task.id === selection.selected?.id}
-                        dragText={
-                          barDrag?.taskId === row.task.id ? shiftText(row.span, barDrag.part, from, t) : null
-                        }
+                        dragText={dragTextOf(row)}
                         isLinkTarget={linkDrag?.target?.id === row.id && !linkDrag.problem}
                         onReach={reach}
                         onPress={selection.toggle}
@@ -206,12 +222,15 @@ export function Timeline({ frame, data, initialKey }: TimelineProps) {
                         key={row.id}
                         row={row}
                         scale={scale}
-                        isCut={row.kind === "proj" && isCut(row.span)}
+                        atEdge={wordsAtEdge(row)}
                         hovered={hover?.rowId === row.id ? hover.day : null}
                         onHover={hoverDay}
                       >
                         {row.kind === "cap" && layers.blocks && (
-                          <LoadRow {...{ loads, dayMinutes, scale, first, end }} />
+                          <LoadRow
+                            {...{ loads, dayMinutes, scale, first, end, cutDay }}
+                            hasRoom={(cutDay + 1) * scale.dayW - scrollLeft >= Math.min(30, scale.dayW - 1)}
+                          />
                         )}
                       </GroupLine>
                     ),
