@@ -28,7 +28,7 @@ export function loadingPage(text: string, { language, theme, wordmark }: Look): 
   button { display: grid; place-items: center; width: 32px; height: 28px; padding: 0; border: 0;
     background: none; color: inherit; opacity: .3; }
   .back { rotate: 180deg; }
-  .wordmark { width: 112px; margin: 2px 0 0 8px; }
+  .wordmark { align-self: flex-start; width: 112px; margin: 12px 0 0 8px; }
   main { display: grid; flex: 1; place-items: center; }
 </style>
 <header><div>

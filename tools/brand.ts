@@ -16,6 +16,7 @@ const WORDMARK = {
   crop: { left: 173, top: 255, width: 1819, height: 298 },
   firstLeft: 175,
   lastRight: 1989,
+  headerWidth: 112,
 };
 
 const browser = await launchBrowser();
@@ -83,6 +84,7 @@ async function drawWordmark({
   crop,
   firstLeft,
   lastRight,
+  headerWidth,
   font,
 }: typeof WORDMARK & { font: string }) {
   const face = await new FontFace("Wordmark", `url(data:font/woff2;base64,${font})`, {
@@ -91,58 +93,59 @@ async function drawWordmark({
   document.fonts.add(face);
   const canvas = Object.assign(document.createElement("canvas"), { width: imageWidth, height: imageHeight });
   const context = canvas.getContext("2d", { willReadFrequently: true })!;
-  context.font = "500 330px Wordmark";
+  context.font = "500 335px Wordmark";
+  // In the header it is so small that edges between two pixels blur. There, whole pixels are this far apart.
+  const pixel = crop.width / headerWidth;
+  const onPixel = (at: number) => Math.round(at / pixel) * pixel;
 
   const clear = () => {
+    context.resetTransform();
     context.fillStyle = "#fff";
     context.fillRect(0, 0, imageWidth, imageHeight);
     context.fillStyle = "#000";
   };
-  /** The first and, past its end, the last line that has ink, counted across or down. */
-  const ink = (from: number, to: number, down = false) => {
+  /** How much ink there is in each column, or in each line. */
+  const ink = (inColumns: boolean) => {
     const { data } = context.getImageData(0, 0, imageWidth, imageHeight);
-    const lines = down ? imageWidth : imageHeight;
-    const inked = (at: number) => {
-      for (let i = 0; i < lines; i++) {
-        if (data[4 * (down ? at * imageWidth + i : i * imageWidth + at)]! < 250) return true;
-      }
-      return false;
-    };
-    while (!inked(from)) from++;
-    while (!inked(to - 1)) to--;
-    return [from, to] as const;
+    const sums = new Array<number>(inColumns ? imageWidth : imageHeight).fill(0);
+    for (let at = 0; at < imageWidth * imageHeight; at++) {
+      sums[inColumns ? at % imageWidth : Math.floor(at / imageWidth)]! += 1 - data[4 * at]! / 255;
+    }
+    return sums;
   };
 
-  // Spaced out so that the name fills its measure, and in the middle of the crop's height.
   const glyphs = [...name].map((letter) => {
     clear();
     context.fillText(letter, 500, 500);
-    const [start, end] = ink(0, imageWidth);
-    const [above, under] = ink(0, imageHeight, true);
+    const columns = ink(true);
+    // The stem is the longest stroke down: nearly as high as the letter, or its left edge in one without.
+    const highest = Math.max(...columns);
     return {
       letter,
       advance: context.measureText(letter).width,
-      start: start - 500,
-      end: end - 500,
-      above,
-      under,
+      start: columns.findIndex((sum) => sum > 0) - 500,
+      end: columns.findLastIndex((sum) => sum > 0) + 1 - 500,
+      stem: columns.findIndex((sum) => sum > 0.95 * highest) - 500,
+      height: 500 - ink(false).findIndex((sum) => sum > 0),
     };
   });
   const last = glyphs.at(-1)!;
   const advances = glyphs.slice(0, -1).reduce((sum, { advance }) => sum + advance, 0);
   const origin = firstLeft - glyphs[0]!.start;
+  // Spaced out so that the name fills its measure.
   const spacing = (lastRight - last.end - origin - advances) / (glyphs.length - 1);
-  const above = Math.min(...glyphs.map((glyph) => glyph.above));
-  const under = Math.max(...glyphs.map((glyph) => glyph.under));
-  const baseline = 500 + crop.top + Math.round((crop.height - (under - above)) / 2) - above;
+  const baseline = crop.top + onPixel(glyphs[0]!.height);
 
   clear();
   let x = origin;
-  const letters = glyphs.map(({ letter, advance, start, end }) => {
-    const at = Math.round(x);
-    context.fillText(letter, at, baseline);
+  const letters = glyphs.map(({ letter, advance, start, end, stem, height }) => {
+    const at = crop.left + onPixel(x + stem - crop.left) - stem;
+    context.setTransform(1, 0, 0, onPixel(height) / height, at, baseline);
+    context.fillText(letter, 0, 0);
     x += advance + spacing;
-    return { letter, left: at + start, right: at + end };
+    return { letter, left: Math.floor(at + start), right: Math.ceil(at + end) };
   });
+  letters[0]!.left = firstLeft;
+  letters.at(-1)!.right = lastRight;
   return { picture: canvas.toDataURL().split(",")[1]!, letters };
 }

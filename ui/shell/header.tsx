@@ -94,7 +94,13 @@ export function AppHeader({ children }: { children: ReactNode }) {
             <Icon name="arrowRight" size={16} />
           </IconButton>
         </nav>
-        <Link href="/today" prefetch={false} className="mt-0.5 ml-2" aria-label={t("Tavrenly — Today")}>
+        {/* From a whole pixel on, or its lines blur. */}
+        <Link
+          href="/today"
+          prefetch={false}
+          className="mt-3 ml-2 self-start"
+          aria-label={t("Tavrenly — Today")}
+        >
           <BrandWordmark className="w-28" />
         </Link>
         <div className="ml-auto flex items-center">{children}</div>
