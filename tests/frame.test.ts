@@ -235,8 +235,12 @@ test("a new computer is asked once whether to go on without an account", async (
 test("a page that is asked for while the server is away opens once it answers", async () => {
   const page = await app.open("/today");
   await page.route("**", (route) => route.abort("connectionrefused"));
+  for (const place of [0, 1]) await page.getByRole("button", { name: "Mark as done" }).nth(place).click();
+  await page.getByText("Try again in a moment.").waitFor();
+  await expect.poll(() => page.locator("[aria-busy='true']").count()).toBe(0);
+  expect(await page.getByText("Try again in a moment.").count()).toBe(1);
   await page.getByRole("link", { name: "Upcoming" }).click();
-  await page.getByText("Tavrenly doesn't answer.").waitFor();
+  await page.getByText("The page opens once it does.").waitFor();
   await page.unroute("**");
   await page.waitForURL("**/upcoming");
 });

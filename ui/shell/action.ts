@@ -1,7 +1,7 @@
 import { createContext, useCallback, useContext, useMemo, useState, useTransition } from "react";
-import { refreshesAsked } from "../actions.ts";
+import { hadNoAnswer, refreshesAsked } from "../actions.ts";
 import { useRefresh } from "./refresh.ts";
-import { toast } from "./ui.tsx";
+import { ERROR_SHOWN, toast } from "./ui.tsx";
 
 type Toast = { text: string; kind: "info" | "error" };
 
@@ -16,10 +16,16 @@ export function toastOf(answer: Answer, okMessage?: string): Toast | null {
   return text ? { text, kind: "info" } : null;
 }
 
-const toastOfFailure = (failure: unknown): Toast => ({
-  text: (failure instanceof Error && failure.message) || FAILED,
-  kind: "error",
-});
+/** While the server is away every change fails: it is said again only once the last word of it has gone. */
+let awayToldAt = -Infinity;
+
+function toastOfFailure(failure: unknown): Toast | null {
+  if (hadNoAnswer(failure)) {
+    if (performance.now() - awayToldAt < ERROR_SHOWN) return null;
+    awayToldAt = performance.now();
+  }
+  return { text: (failure instanceof Error && failure.message) || FAILED, kind: "error" };
+}
 
 /** Takes back what the operation being called right now has shown ahead of its answer. */
 let takeBacks: (() => void)[] | null = null;

@@ -244,6 +244,9 @@ export function toast(text: string, kind: "info" | "error" = "info"): void {
   send("ombrisk:toast", { text, kind });
 }
 
+/** For how long a failure shows, in milliseconds. */
+export const ERROR_SHOWN = 6000;
+
 /** Shows the toasts of its page: one in each layout. */
 export function Toaster() {
   const t = useTranslation();
@@ -253,7 +256,7 @@ export function Toaster() {
     const id = ++count.current;
     const error = kind === "error";
     setToasts((all) => [...all, { id, text, error }]);
-    setTimeout(() => setToasts((all) => all.filter((toast) => toast.id !== id)), error ? 6000 : 3500);
+    setTimeout(() => setToasts((all) => all.filter((toast) => toast.id !== id)), error ? ERROR_SHOWN : 3500);
   });
   return (
     <div
