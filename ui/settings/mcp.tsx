@@ -229,9 +229,11 @@ function AgentSetup({ agent, link, text, hint, connect, copy }: SetupProps) {
       <div className="flex flex-wrap items-center gap-2">
         <AgentIcon agent={agent} className={agent === "claude" ? "text-claude" : "text-codex"} />
         <span className="font-medium text-fg">{AGENT_LABEL[agent]}</span>
-        <span className="min-w-0 flex-1 text-control text-mut">{t(LINKS[link])}</span>
-        {connect}
-        {copy}
+        <span className="min-w-0 flex-auto text-control text-mut">{t(LINKS[link])}</span>
+        <span className="flex gap-2">
+          {connect}
+          {copy}
+        </span>
       </div>
       {text && <pre className="code my-0 wrap-anywhere">{text}</pre>}
       <p className="text-pretty text-control text-mut">{hint}</p>

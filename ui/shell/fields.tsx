@@ -30,7 +30,7 @@ export function Value({ icon, aside, unset, className, children, ...rest }: Valu
     <button type="button" className={cx("value", unset && "unset", className)} {...rest}>
       {icon && <span className="icon">{icon}</span>}
       <span className="truncate">{children}</span>
-      {aside && <span className="aside">{aside}</span>}
+      {aside && <span className="whole">{aside}</span>}
     </button>
   );
 }

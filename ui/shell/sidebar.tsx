@@ -60,7 +60,16 @@ export function Sidebar({
           <Icon name="pen" />
         </IconButton>
       </div>
-      <div ref={rows} className="side-scroll">
+      <div
+        ref={rows}
+        className="side-scroll"
+        onScroll={({ currentTarget }) => {
+          currentTarget.dataset.scrolls = "";
+        }}
+        onScrollEnd={({ currentTarget }) => {
+          delete currentTarget.dataset.scrolls;
+        }}
+      >
         {SIDEBAR_PAGES.map(({ name, href, icon }) => (
           <PageLink key={href} {...{ path, href, icon }} count={COUNTS[href] && counts[COUNTS[href]]}>
             {t(name)}

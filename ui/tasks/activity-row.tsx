@@ -34,18 +34,18 @@ export function ActivityRow({ activity, area, now }: RowProps) {
       <button type="button" className="title" onClick={() => openActivity(activity)}>
         {title}
       </button>
-      <span className="facts">
-        {/* Always there: a minute may pass between the server's drawing and the page's own. */}
-        <span className="fact text-accent" suppressHydrationWarning>
-          {start <= now && !past && !done ? t("Now") : ""}
-        </span>
-        {area && (
+      {/* Always there: a minute may pass between the server's drawing and the page's own. */}
+      <span className="fact text-accent" suppressHydrationWarning>
+        {start <= now && !past && !done ? t("Now") : ""}
+      </span>
+      {area && (
+        <span className="whole">
           <span className="fact about">
             <Dot color={area.color} size={6} />
             <span className="truncate">{area.name}</span>
           </span>
-        )}
-      </span>
+        </span>
+      )}
       <span className="last-fact">
         <span className={cx("due", (past || done) && "closed")} title={`${from}–${to}`}>
           <Icon name="clock" size={12} />

@@ -136,7 +136,7 @@ const look = EditorView.theme({
     borderRadius: "var(--radius-mark)",
     background: "var(--mark-tint)",
   },
-  ".md-code-line": { ...mono, paddingLeft: "12px", background: "var(--raised)" },
+  ".md-code-line": { ...mono, paddingLeft: "12px", background: "var(--fill)" },
   ".md-quote-line": { paddingLeft: "12px", boxShadow: "inset 2px 0 var(--line2)", color: "var(--mut)" },
   ".md-bullet": { display: "inline-block", width: "0.6em", color: "var(--dim)" },
   ".md-link": {

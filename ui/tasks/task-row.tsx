@@ -48,25 +48,27 @@ export const TaskRow = memo(function TaskRow({ task, ctx, selected, onSelect }: 
       >
         {task.title}
       </button>
-      <span className="facts">
-        <SessionSignal task={task} ctx={ctx} />
-        <RelatedProject task={task} ctx={ctx} />
-        {task.repeat && (
-          <span
-            className="fact"
-            role="img"
-            title={t(REPEAT_LABEL[task.repeat])}
-            aria-label={t(REPEAT_LABEL[task.repeat])}
-          >
-            <Icon name="repeat" size={13} />
-          </span>
-        )}
-        {task.labels.slice(0, 2).map((label) => (
-          <span key={label} className="label">
-            <span className="truncate">{label}</span>
-          </span>
-        ))}
-      </span>
+      <SessionSignal task={task} ctx={ctx} />
+      <RelatedProject task={task} ctx={ctx} />
+      {task.repeat && (
+        <span
+          className="fact"
+          role="img"
+          title={t(REPEAT_LABEL[task.repeat])}
+          aria-label={t(REPEAT_LABEL[task.repeat])}
+        >
+          <Icon name="repeat" size={13} />
+        </span>
+      )}
+      {task.labels.length > 0 && (
+        <span className="whole">
+          {task.labels.slice(0, 2).map((label) => (
+            <span key={label} className="label">
+              <span className="truncate">{label}</span>
+            </span>
+          ))}
+        </span>
+      )}
       <span className="last-fact">
         <DueChip due={task.dueDate} done={closed} />
       </span>
@@ -122,9 +124,11 @@ function RelatedProject({ task, ctx }: { task: Task; ctx: TaskContext }) {
   const project = ctx.projects.find(({ id }) => id === relatedProjectId);
   if (!project) return null;
   return (
-    <span className="fact about" title={t("About this project, without being part of it")}>
-      <Icon name="link" size={12} />
-      <span className="truncate">{project.name}</span>
+    <span className="whole">
+      <span className="fact about" title={t("About this project, without being part of it")}>
+        <Icon name="link" size={12} />
+        <span className="truncate">{project.name}</span>
+      </span>
     </span>
   );
 }

@@ -138,8 +138,9 @@ export function AreaRow({ area, counts, folded, onFold, onAdd, ...row }: AreaPro
         />
       </th>
       <td className="key">{key}</td>
-      <td className="flex-1 truncate pl-2">
-        {t.count(counts?.projects ?? 0, "project")} · {t("Open tasks: {0}", [counts?.open ?? 0])}
+      <td className="whole flex-1 pl-2">
+        <span>{t.count(counts?.projects ?? 0, "project")}</span>
+        <span>{` · ${t("Open tasks: {0}", [counts?.open ?? 0])}`}</span>
       </td>
       <td className="contents">
         <IconButton

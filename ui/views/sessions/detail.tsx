@@ -79,7 +79,8 @@ export function SessionDetail({ item, now, version, chosen, isDeleted, onClose, 
         <DeletedTask title={title} {...left} />
       ) : (
         <>
-          <div ref={body} className="panel-body">
+          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
+          <div ref={body} tabIndex={0} className="panel-body focus-visible:-outline-offset-2">
             <h2 className="panel-title wrap-break-word">{title}</h2>
             <div className="mt-1.5 flex items-start gap-2 text-control *:first:mt-[7px]">
               <StatusDot status={status} needsUser={item.attention !== null} />

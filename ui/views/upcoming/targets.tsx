@@ -35,13 +35,13 @@ function Columns({ mark, name, area, progress, track, date, health }: ColumnsPro
       <span className="w-3 flex-none">{mark}</span>
       <span className="min-w-0 flex-1 truncate text-fg2">{name}</span>
       <span className="fact hidden w-28 flex-none @min-[48rem]/view:flex">{area}</span>
-      <span className="flex w-15.5 flex-none items-center gap-2 text-caption text-mut @max-xs/view:hidden @md/view:w-40">
+      <span className="flex w-15.5 flex-none items-center gap-2 text-caption text-mut @max-xs/view:hidden @md/view:w-38">
         {progress}
       </span>
       <span className="relative hidden h-full flex-[1.4] @min-[72rem]/view:block" aria-hidden="true">
         {track}
       </span>
-      <span className="w-18 flex-none whitespace-nowrap text-caption text-mut @md/view:w-40">{date}</span>
+      <span className="w-18 flex-none whitespace-nowrap text-caption text-mut @xl/view:w-35">{date}</span>
       <span className="w-15 flex-none text-right text-caption @max-xs/view:hidden">{health}</span>
     </>
   );
@@ -96,7 +96,8 @@ export function TargetRow({ target, areas }: { target: ProjectTarget; areas: Are
         date={
           <>
             {t.date(parseLocal(targetDate), "EEE d MMM")}
-            <span className="@max-md/view:hidden">{` · ${relativeDay(daysLeft, t)}`}</span>
+            <span className="@max-xl/view:hidden"> · </span>
+            <span className="@max-xl/view:block @max-md/view:hidden">{relativeDay(daysLeft, t)}</span>
           </>
         }
         health={<span className={HEALTH[health].tone}>{t(HEALTH[health].label)}</span>}

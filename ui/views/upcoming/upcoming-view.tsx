@@ -173,14 +173,14 @@ function DayActivity({ activity, ctx }: { activity: EventOccurrence; ctx: TaskCo
       <span className="title flex items-center @max-md/view:pl-8 max-sm:@max-md/view:pl-10">
         <span className="truncate">{title}</span>
       </span>
-      <span className="facts pr-1.75">
-        {area && (
+      {area && (
+        <span className="whole mr-1.75">
           <span className="fact about">
             <Dot color={areaColor(ctx.areas, areaId)} size={6} />
-            {area.name}
+            <span className="truncate">{area.name}</span>
           </span>
-        )}
-      </span>
+        </span>
+      )}
     </button>
   );
 }
