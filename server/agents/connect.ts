@@ -1,6 +1,6 @@
 import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
-import { deviceConfig } from "../device/config.ts";
+import { agentCommandFor, deviceConfig } from "../device/config.ts";
 import { holdsAny } from "../device/folders.ts";
 import { MCP_NAME, OLD_MCP_NAME } from "../domain/agents.ts";
 import type { ActionResult, Agent } from "../domain/types.ts";
@@ -8,6 +8,7 @@ import { mcpUrl } from "../process/address.ts";
 import { editConfig } from "./config-files.ts";
 import { codexConfigFile } from "./places.ts";
 import { execLine } from "./process.ts";
+import { cliBinary } from "./tools.ts";
 
 /** Registers this computer's MCP server with the agent, for all that the user does with it. */
 export const connectAgent = (agent: Agent): Promise<ActionResult> | ActionResult =>
@@ -17,7 +18,12 @@ const failed = (error: string): ActionResult => ({ ok: false, error });
 
 async function connectClaudeCode(): Promise<ActionResult> {
   if (await claudeProblem("--version")) {
-    return failed("Claude Code isn't installed, or `claude` isn't on your PATH.");
+    const command = agentCommandFor("claude");
+    return failed(
+      command === "claude"
+        ? "Claude Code isn't installed, or `claude` isn't on your PATH."
+        : `Claude Code isn't installed, or \`claude\` isn't on your PATH. Sessions start it as ${command}, as you set it.`,
+    );
   }
   // It adds none where there is one, and says so when there was none to remove.
   for (const name of [MCP_NAME, OLD_MCP_NAME]) await claudeProblem("mcp", "remove", name, "--scope", "user");
@@ -36,7 +42,10 @@ async function claudeProblem(...args: string[]): Promise<string | null> {
   if (args.some((argument) => holdsAny(argument, UNSAFE_IN_ARGUMENTS))) {
     return "Refusing to pass that through cmd.exe.";
   }
-  const line = ["claude", ...args.map((argument) => (/[\s:]/.test(argument) ? `"${argument}"` : argument))];
+  const line = [
+    cliBinary("claude"),
+    ...args.map((argument) => (/[\s:]/.test(argument) ? `"${argument}"` : argument)),
+  ];
   const { code, stdout, stderr } = await execLine(line.join(" "), { timeout: 30_000 });
   if (code === 0) return null;
   return /\S.*/.exec(`${stderr}\n${stdout}`)?.[0] ?? /* translated */ "it gave no reason.";
