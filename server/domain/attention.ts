@@ -108,6 +108,15 @@ export const waitingInTerminal = (
   now?: Date,
 ) => isOverdue(awaitedSince(session, events), now);
 
+const STARTS = ["started", "opened", "resumed", "changes_requested"];
+
+/** What a session began with or goes on from: an event that says how its agent was started last. */
+export const isStart = ({ kind }: Pick<SessionEvent, "kind">) => STARTS.includes(kind);
+
+/** Whether the session is a conversation that the user began and only attached: nothing reports on it by itself. */
+export const isAttached = (events: readonly SessionEvent[]) =>
+  events.findLast((event) => isStart(event) || event.kind === "attached")?.kind === "attached";
+
 function isRestart({ kind, text }: SessionEvent): boolean {
   return kind === "changes_requested" || (kind === "resumed" && /^Reopened in a (new )?terminal/.test(text));
 }

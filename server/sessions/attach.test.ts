@@ -3,6 +3,7 @@ import { agentFiles } from "../agents/agent-files.testing.ts";
 import { plannerActions as actions } from "../app/actions/index.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
+import { checkSessions } from "./health.ts";
 import { attachedConversations } from "./outside.ts";
 
 let files: ReturnType<typeof agentFiles>;
@@ -49,4 +50,32 @@ test("a session begun outside goes on as one of a task, new or old, once", async
   const own = await store.createTask({ title: "Call", agent: "human" });
   expect(await refused({ taskId: own.id })).toContain("is marked as yours");
   expect(await store.listSessions()).toHaveLength(1);
+});
+
+test("an attached session waits when its conversation does, and ends with its task", async () => {
+  const going = conversation("going");
+  const { sessionId = "" } = await actions.attachSessionAction(going);
+  const file = "claude/projects/-shop/going.jsonl";
+  const says = (...lines: object[]) =>
+    files.write(file, lines.map((line) => `${JSON.stringify(line)}\n`).join(""));
+  const asked = { type: "user", cwd: "/shop", entrypoint: "cli", message: { content: "Fix the shop" } };
+  const done = {
+    type: "assistant",
+    message: { stop_reason: "end_turn", content: [{ type: "text", text: "Done" }] },
+  };
+  const kinds = async () => (await store.sessionEvents(sessionId)).map(({ kind }) => kind);
+
+  await checkSessions();
+  expect(await kinds()).toEqual(["attached"]);
+  says(asked, done);
+  await checkSessions();
+  await checkSessions();
+  expect(await kinds()).toEqual(["attached", "waiting"]);
+  says(asked, done, { ...asked, message: { content: "And the door" } });
+  await checkSessions();
+  expect(await kinds()).toEqual(["attached", "waiting", "working"]);
+
+  const { taskId } = (await store.getSession(sessionId))!;
+  await actions.updateTaskAction(taskId, { status: "done" });
+  expect((await store.getSession(sessionId))?.status).toBe("done");
 });

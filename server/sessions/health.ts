@@ -1,19 +1,27 @@
 import { issueEvent } from "../agents/issues.ts";
 import { runsHere } from "../agents/this-device.ts";
-import { AGENT_LABEL, desktopStartText } from "../domain/agents.ts";
-import { attentionOf, checkedIn, isNeutralEvent, QUIET_MS } from "../domain/attention.ts";
+import { AGENT_LABEL, APP_LABEL, desktopStartText } from "../domain/agents.ts";
+import {
+  attentionOf,
+  checkedIn,
+  isAttached,
+  isNeutralEvent,
+  isStart,
+  QUIET_MS,
+} from "../domain/attention.ts";
 import { parseLocal } from "../domain/dates.ts";
 import { isLiveSession, LIVE_STATUSES } from "../domain/sessions.ts";
 import type { Session, SessionEvent } from "../domain/types.ts";
 import { MODE } from "../process/mode.ts";
+import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
 import { withdrawLostHolds } from "./asks.ts";
 import { type Found, findCodexTurns, type Observation } from "./codex-turns.ts";
+import { restingConversations } from "./outside.ts";
 
 /** The stop that a failure brings about may be told a little later than the failure. */
 const SAME_STOP_MS = 5_000;
 
-const STARTS = ["started", "opened", "resumed", "changes_requested"];
 const GOES_ON = ["working", "picked_up", "progress", "question", "permission", "input"];
 
 type Notice = { kind: string; text: string };
@@ -40,6 +48,29 @@ export async function checkSessions(): Promise<void> {
         )
       : new Map<string, Found>();
   for (const session of sessions) await check(session, startOf(session), found.get(session.id));
+  await followAttached(sessions.filter(({ id }) => isAttached(events[id] ?? [])));
+}
+
+/** When each was last looked at: only what has changed since is read again. */
+const looks = processWide("attached-looks", () => new Map<string, number>());
+
+/** A conversation that was only attached has no hooks: its own files tell whether its agent is done with its turn. */
+async function followAttached(sessions: readonly Session[]): Promise<void> {
+  if (sessions.length === 0) return;
+  const now = Date.now();
+  const resting = await restingConversations(Math.min(...sessions.map(({ id }) => looks.get(id) ?? 0)));
+  looks.clear();
+  for (const { id } of sessions) looks.set(id, now - QUIET_MS);
+  for (const { id, agent, surface, cliSessionId } of sessions) {
+    const rests = cliSessionId === null ? undefined : resting.get(cliSessionId);
+    const waits = attentionOf(await store.sessionEvents(id)) !== null;
+    if (rests === undefined || rests === waits) continue;
+    const name = AGENT_LABEL[agent];
+    const place = surface === "desktop" ? `the ${APP_LABEL[agent]}` : "its terminal";
+    await (rests
+      ? store.addSessionEvent(id, "waiting", `${name} is waiting for you in ${place}`)
+      : store.addSessionEvent(id, "working", `${name} is working again`));
+  }
 }
 
 /** What was read may have changed while transcripts were searched: a session that went on is left for next time. */
@@ -72,7 +103,7 @@ function noticeFor(
 const timeOf = (stamp: string) => parseLocal(stamp).getTime();
 
 const startedAt = (session: Session, events: SessionEvent[]) =>
-  timeOf(events.findLast(({ kind }) => STARTS.includes(kind))?.at ?? session.startedAt);
+  timeOf(events.findLast(isStart)?.at ?? session.startedAt);
 
 /** The agent's app opens with a message that only the user can send. */
 function messageToSend({ agent, status }: Session, events: SessionEvent[]): Notice | null {
@@ -104,7 +135,7 @@ function setupNotice(session: Session, events: SessionEvent[], now: number): Not
   const working = events.findLast(({ kind }) => kind === "working")?.at ?? session.startedAt;
   const since = Math.max(startedAt(session, events), timeOf(working));
   if (!(now - since >= QUIET_MS) || checkedIn(events) || attentionOf(events)) return null;
-  const start = events.findLastIndex(({ kind }) => STARTS.includes(kind));
+  const start = events.findLastIndex(isStart);
   if (events.slice(start + 1).some(({ kind }) => kind === "setup")) return null;
   const agent = AGENT_LABEL[session.agent];
   return {

@@ -1,6 +1,7 @@
 import { takeDiff } from "../agents/diff.ts";
 import { forgetSessionFiles } from "../device/session-files.ts";
 import { revokeSessionTokens } from "../device/tokens.ts";
+import { isAttached } from "../domain/attention.ts";
 import { nowStamp } from "../domain/dates.ts";
 import { ANSWERS_HEADING, isAnswers, isLiveSession, LIVE_STATUSES } from "../domain/sessions.ts";
 import { cut } from "../domain/text.ts";
@@ -110,9 +111,11 @@ export async function afterTaskDone(taskId: number): Promise<void> {
   await repeatTask(taskId);
   const sessions = await store.listSessions({ taskId });
   const checked = sessions.filter(({ status }) => status === "finished");
+  const live = sessions.filter(isLiveSession);
+  const events = await store.sessionEventsFor(live.map(({ id }) => id));
   // These don't hand their work back, so they would go on for ever.
-  const inCloud = sessions.filter((session) => session.surface === "cloud" && isLiveSession(session));
-  const ended = [...checked, ...inCloud];
+  const alone = live.filter(({ id, surface }) => surface === "cloud" || isAttached(events[id] ?? []));
+  const ended = [...checked, ...alone];
   await together(
     ...ended.map(({ id }) => ["addSessionEvent", id, "done", "You marked it done"] as const),
     ...ended.map(

@@ -53,6 +53,14 @@ async function scan(
   return listed.map((found) => otherSession(found, projectOf(found.folder), now));
 }
 
+/** Whether the agents of conversations that went on since then have finished their turn, by each name of theirs. */
+export async function restingConversations(since: number): Promise<Map<string, boolean>> {
+  const recent = await recentConversations(Math.max(since, Date.now() - RECENT));
+  return new Map(
+    recent.flatMap(({ ref, cli, ended }) => [ref, cli ?? ref].map((name) => [cleanRef(name), ended])),
+  );
+}
+
 /** The conversations for which the planner has a session. */
 export async function attachedConversations(): Promise<Set<string>> {
   return new Set((await store.listSessions()).flatMap(({ cliSessionId }) => cliSessionId ?? []));
