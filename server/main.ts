@@ -2,6 +2,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { checkSettings } from "./check-settings.ts";
 import { giveBackMemory } from "./process/memory.ts";
+import { withoutStrangersBody } from "./strangers.ts";
 import { alreadyRuns, PORT_BY_HAND, startedByHand } from "./unlock.ts";
 
 checkSettings();
@@ -21,7 +22,7 @@ const server = createServer(async (request, response) => {
   await prepared;
   // On this computer an answer is sent sooner than it is compressed.
   if (host === "127.0.0.1") delete request.headers["accept-encoding"];
-  handle(request, response);
+  handle(host === "127.0.0.1" ? withoutStrangersBody(request) : request, response);
 });
 server.once("error", async (error: NodeJS.ErrnoException) => {
   if (error.code === "EADDRINUSE" && (await alreadyRuns())) process.exit(0);

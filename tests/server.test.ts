@@ -1,7 +1,7 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
-import { get } from "node:http";
+import { get, request } from "node:http";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
@@ -41,6 +41,19 @@ test("a request reaches the guard with its host and path as they were sent", asy
   const [icon] = (await manifest.json()).icons;
   expect((await fetch(new URL(icon.src, app.url))).headers.get("content-type")).toBe("image/png");
   expect(manifest.headers.has("content-security-policy")).toBe(false);
+});
+
+test("who isn't known is refused before a body has arrived", async () => {
+  const answerTo = async (path: string, authorization = "Bearer tns_unknown") => {
+    const upload = request(new URL(path, app.url), { method: "POST", headers: { authorization } });
+    upload.write("{");
+    const [response] = await once(upload, "response");
+    upload.destroy();
+    return response.statusCode;
+  };
+  const hook = "/api/sessions/0123456789abcdef";
+  const paths = ["/api/mcp", "/api/actions/createTaskAction", `${hook}/signal?kind=stop`, `${hook}/usage`];
+  expect(await Promise.all(paths.map((path) => answerTo(path)))).toEqual([401, 401, 204, 200]);
 });
 
 test("a text that is too long to arrive whole is refused as such", async () => {
