@@ -1,6 +1,7 @@
 import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { agentCommandFor, deviceConfig } from "../device/config.ts";
+import { errorText } from "../device/failures.ts";
 import { holdsAny } from "../device/folders.ts";
 import { MCP_NAME, OLD_MCP_NAME } from "../domain/agents.ts";
 import type { ActionResult, Agent } from "../domain/types.ts";
@@ -78,7 +79,7 @@ function connectCodex(): ActionResult {
     });
     if (!isChanged) throw new Error("Codex keeps changing it. Try again in a moment.");
   } catch (failure) {
-    return failed(`Couldn't write ${file}: ${(failure as Error).message}`);
+    return failed(`Couldn't write ${file}: ${errorText(failure)}`);
   }
   return { ok: true, message: "Connected Codex, its app included. New Codex sessions can use Tavrenly." };
 }

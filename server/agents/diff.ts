@@ -1,8 +1,9 @@
-import { lstatSync, readFileSync, readlinkSync } from "node:fs";
+import { lstatSync, readlinkSync } from "node:fs";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { readBase, writeBase, writePatch } from "../device/diffs.ts";
 import { repoRoot, safeStat } from "../device/folders.ts";
+import { readForeign } from "../device/foreign-files.ts";
 import { asks } from "../device/repository.ts";
 import { cut } from "../domain/text.ts";
 import type { DiffFile, SessionDiff } from "../domain/types.ts";
@@ -227,15 +228,16 @@ function newFile(path: string, size: number, file: string): { piece: string; add
   let head = `diff --git a/${path} b/${path}\nnew file, not tracked by git\n`;
   if (size > LONGEST_SHOWN)
     return { piece: `${head}(${Math.round(size / 1024)} KB, not shown)\n`, added: null };
-  let content: Buffer;
+  let content: Buffer | null;
   try {
     if (lstatSync(file).isSymbolicLink()) {
       head += "(symbolic link)\n";
       content = readlinkSync(file, "buffer");
-    } else content = readFileSync(file);
+    } else content = readForeign(file, LONGEST_SHOWN);
   } catch {
-    return { piece: "", added: null };
+    content = null;
   }
+  if (!content) return { piece: "", added: null };
   if (content.includes(0)) return { piece: `${head}Binary file\n`, added: null };
   if (content.length === 0) return { piece: `${head}(empty)\n`, added: 0 };
   const lines = content.toString("utf8").split("\n");

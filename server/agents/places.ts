@@ -1,6 +1,7 @@
-import { existsSync, readFileSync } from "node:fs";
+import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
+import { readForeign } from "../device/foreign-files.ts";
 import { readJson, recordOf } from "../domain/json.ts";
 
 // Where the agents and their apps keep what they know, unless the user moved it.
@@ -24,15 +25,13 @@ export const codexConfigFile = () => join(codexDir(), "config.toml");
 /** One file for each conversation, in folders of years, months and days. */
 export const codexTranscripts = () => join(codexDir(), "sessions");
 
+const MOST_BYTES = 2 ** 26;
+
 /** What one of these files holds. One that can't be read is as good as none. */
 export function textIn(file: string): string | null {
   // Most folders have none of them, and an error costs ten times as much as the question.
   if (!existsSync(file)) return null;
-  try {
-    return readFileSync(file, "utf8");
-  } catch {
-    return null;
-  }
+  return readForeign(file, MOST_BYTES)?.toString("utf8") ?? null;
 }
 
 export const recordIn = (file: string) => recordOf(readJson(textIn(file)));

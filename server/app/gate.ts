@@ -2,9 +2,9 @@ import { redirect } from "next/navigation";
 import { authState } from "../account/connection.ts";
 import { nextStep } from "../account/routing.ts";
 import { deviceConfig } from "../device/config.ts";
+import { errorText } from "../device/failures.ts";
 import { MODE } from "../process/mode.ts";
 import { planInWindow } from "../store/whole-plan/plan-in-use.ts";
-import { errorText } from "./actions/guard.ts";
 import { stateVersion } from "./data/app-state.ts";
 
 /** The sign-in page that stands between the caller and the planner, or none. Routes answer 401 when there is one. */

@@ -1,10 +1,11 @@
 /* not translated */
-import { readFileSync, type Stats, statSync } from "node:fs";
+import { type Stats, statSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { basename, join, normalize, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import type { ImageMime, StoredImage } from "../domain/types.ts";
 import { dataDir } from "./data-dir.ts";
+import { readForeign } from "./foreign-files.ts";
 import { removeLeftovers, writeWhole } from "./protected-files.ts";
 import { randomId } from "./random-id.ts";
 
@@ -55,7 +56,7 @@ export function storeImage(path: string, base: string | null): StoredImage {
       `${name} is ${size} MB; an image can be up to 20 MB. Save a smaller one, for example only the window instead of the whole screen.`,
     );
   }
-  const bytes = readFileSync(place);
+  const bytes = readForeign(place, MOST_BYTES) ?? refuse(`${name} can't be read.`);
   const form =
     FORMS.find(({ fits }) => fits(bytes)) ?? refuse(`${name} isn't a PNG, JPEG, GIF or WebP image.`);
   const [width, height] = sizeOf(bytes, form.size);

@@ -53,7 +53,7 @@ test("the user's own text stays, and a file that can't be read or is too long is
   expect(writeMarker(long, "project", PROJECT)).toBe("tavrenly.md there is too big to be Tavrenly's");
   const unreadable = newFolder();
   mkdirSync(join(unreadable, "tavrenly.md"));
-  expect(writeMarker(unreadable, "project", PROJECT)).toContain("EISDIR");
+  expect(writeMarker(unreadable, "project", PROJECT)).toBe("tavrenly.md there can't be read");
   expect([long, unreadable].map((folder) => readdirSync(folder))).toEqual([["tavrenly.md"], ["tavrenly.md"]]);
   expect(writeMarker(join(own, "gone"), "project", PROJECT)).toBe("That folder doesn't exist.");
 });

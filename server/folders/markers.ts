@@ -1,11 +1,13 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { usesCloud } from "../account/connection.ts";
 import { breathe } from "../agents/pace.ts";
+import { errorText } from "../device/failures.ts";
 import { folderProblem, keyOf, realFolder, safeStat, subfolders, withinReach } from "../device/folders.ts";
-import { readIfThere, removeLeftovers, replaceFile } from "../device/protected-files.ts";
+import { readForeign } from "../device/foreign-files.ts";
+import { removeLeftovers, replaceFile } from "../device/protected-files.ts";
 import { isUuid } from "../device/random-id.ts";
 import { oneLine } from "../domain/text.ts";
 import type { Area, Project } from "../domain/types.ts";
@@ -24,14 +26,8 @@ export type MarkedFolder = { folder: string; marker: FolderMarker };
 const FRONT_MATTER = /^---\r?\n([\s\S]*?)\r?\n---\r?\n?/;
 
 export function readMarker(folder: string): FolderMarker | null {
-  const path = join(folder, MARKER);
-  const file = safeStat(path);
-  if (!file?.isFile() || file.size > LONGEST) return null;
-  try {
-    return markerIn(readFileSync(path, "utf8"));
-  } catch {
-    return null;
-  }
+  const text = readForeign(join(folder, MARKER), LONGEST);
+  return text && markerIn(text.toString("utf8"));
 }
 
 function markerIn(text: string): FolderMarker | null {
@@ -71,8 +67,10 @@ export function writeMarker(folder: string, kind: "project" | "area", record: Na
   const path = join(folder, MARKER);
   const unfinished = `${path}.tavrenly-${process.pid}-${Date.now()}`;
   try {
-    const old = readIfThere(path) ?? "";
-    if (old.length > LONGEST) return /* translated */ "tavrenly.md there is too big to be Tavrenly's";
+    const file = safeStat(path);
+    if (file && file.size > LONGEST) return /* translated */ "tavrenly.md there is too big to be Tavrenly's";
+    const old = file ? readForeign(path, LONGEST)?.toString("utf8") : "";
+    if (old === undefined) return /* translated */ "tavrenly.md there can't be read";
     const current = markerIn(old);
     const marker = { project: null, area: null, ...current, [kind]: markable(record) };
     if (isDeepStrictEqual(marker, current)) return null;
@@ -81,7 +79,7 @@ export function writeMarker(folder: string, kind: "project" | "area", record: Na
     return null;
   } catch (failure) {
     removeLeftovers([unfinished]);
-    return (failure as Error).message;
+    return errorText(failure);
   }
 }
 

@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { toolsHere } from "../agents/this-device.ts";
+import { errorText } from "../device/failures.ts";
 import { AGENT_LABEL, agentOf, SURFACE_LABEL } from "../domain/agents.ts";
 import { missingFrom } from "../domain/needs.ts";
 import { cut } from "../domain/text.ts";
@@ -193,7 +194,7 @@ export async function approve(id: string): Promise<LaunchResult> {
     return { ok: false, error: "That request expired. Ask for the session again." };
   }
   const result = await carryOut(approval).catch(
-    (failure: Error): LaunchResult => ({ ok: false, error: failure.message }),
+    (failure): LaunchResult => ({ ok: false, error: errorText(failure) }),
   );
   if (result.ok) await settle(approval, "launched", { sessionId: result.session.id });
   else await settle(approval, "failed", { note: result.error });

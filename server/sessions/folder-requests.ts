@@ -1,3 +1,4 @@
+import { errorText } from "../device/failures.ts";
 import { folderProblem } from "../device/folders.ts";
 import type { ActionResult, FolderRequest } from "../domain/types.ts";
 import { linkFolder, linkWorkspace } from "../folders/links.ts";
@@ -66,7 +67,7 @@ export async function approveFolder(id: string): Promise<ActionResult> {
   if (!approval || isOver(approval)) {
     return { ok: false, error: "That request expired. Ask for the folder again." };
   }
-  const problem = await setFolder(approval).catch((failure: Error) => failure.message);
+  const problem = await setFolder(approval).catch(errorText);
   await settle(approval, problem ? "failed" : "done", problem ?? "Set on the computer");
   if (problem) return { ok: false, error: problem };
   return { ok: true, message: `${approval.name} uses ${approval.folder} here now` };

@@ -4,6 +4,7 @@ import { activeDevice, computerAccessProblem } from "../account/connection.ts";
 import { noteStart } from "../agents/diff.ts";
 import { deviceIdFor, runsHere } from "../agents/this-device.ts";
 import { cliProblem, localTools, refreshAgentModels, toolsCheckedAt } from "../agents/tools.ts";
+import { errorText } from "../device/failures.ts";
 import { repoRoot } from "../device/folders.ts";
 import { sessionFolder } from "../device/session-files.ts";
 import { AGENT_LABEL, APP_LABEL, agentOf, CLOUD_LABEL, canRun, codexEnvProblem } from "../domain/agents.ts";
@@ -157,7 +158,7 @@ async function launchSession(launch: Omit<Opening, "scripts" | "title">): Promis
     const title = safeText(`${task.key} · ${label}`, 60);
     message = withTrustHint(await openAgent({ ...launch, scripts, title }), hint);
   } catch (failure) {
-    const error = (failure as Error).message;
+    const error = errorText(failure);
     const note = cut(error, 2000);
     // It never ran.
     await together(

@@ -3,6 +3,7 @@ import { conversationFolder } from "../agents/conversations.ts";
 import { openUrl } from "../agents/process.ts";
 import { runsHere } from "../agents/this-device.ts";
 import { cliCommand } from "../agents/tools.ts";
+import { errorText } from "../device/failures.ts";
 import { folderProblem } from "../device/folders.ts";
 import { isRandomId, isUuid } from "../device/random-id.ts";
 import { sessionFolder } from "../device/session-files.ts";
@@ -191,7 +192,7 @@ async function openAgain(
     await store.updateSession(id, changed(material.conversation));
     problem = await openTerminal({ scripts, folder, title, token, ...material });
   } catch (failure) {
-    problem = (failure as Error).message;
+    problem = errorText(failure);
   }
   if (problem) {
     await store.updateSession(id, { status, endedAt, cliSessionId });

@@ -5,6 +5,7 @@ import { HOST_SESSION_VARS, openWindow } from "../agents/process.ts";
 import { cliBinary } from "../agents/tools.ts";
 import { deviceConfig } from "../device/config.ts";
 import { dataDir, workspacesDir } from "../device/data-dir.ts";
+import { errorText } from "../device/failures.ts";
 import { holdsAny } from "../device/folders.ts";
 import { AGENT_LABEL, MCP_NAME } from "../domain/agents.ts";
 import type { Agent } from "../domain/types.ts";
@@ -30,7 +31,7 @@ export async function openTerminal(terminal: Terminal): Promise<string | null> {
   try {
     writeFileSync(script, startScript(terminal), { mode: 0o600 });
   } catch (failure) {
-    return (failure as Error).message;
+    return errorText(failure);
   }
   if (deviceConfig().terminal !== "cmd") {
     const tab = ["-w", "ombrisk", "new-tab", "--title", title, "-d", folder, "cmd", "/k", script];
@@ -74,7 +75,7 @@ export async function openMcpLogin(agent: Agent): Promise<string | null> {
   try {
     mkdirSync(scripts, { recursive: true, mode: 0o700 });
   } catch (failure) {
-    return (failure as Error).message;
+    return errorText(failure);
   }
   return openTerminal({
     scripts,

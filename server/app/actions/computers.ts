@@ -1,12 +1,13 @@
 import { usesCloud } from "../../account/connection.ts";
 import { checkThisDevice } from "../../agents/tools.ts";
 import { commandProblem, type DeviceConfig, deviceConfig, updateDevice } from "../../device/config.ts";
+import { errorText } from "../../device/failures.ts";
 import { cleanDeviceName, isTerminal } from "../../domain/computers.ts";
 import type { ActionResult, RemoteStart } from "../../domain/types.ts";
 import { mcpUrl } from "../../process/address.ts";
 import { MODE } from "../../process/mode.ts";
 import { store } from "../../store/facade.ts";
-import { errorText, refreshAndAnswer, refuse } from "./guard.ts";
+import { refreshAndAnswer, refuse } from "./guard.ts";
 
 export type DeviceSettings = Pick<
   DeviceConfig,

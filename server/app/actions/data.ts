@@ -1,7 +1,8 @@
+import { errorText } from "../../device/failures.ts";
 import type { ActionResult } from "../../domain/types.ts";
 import { clearApprovals } from "../../sessions/approvals.ts";
 import { deleteCopy, resetData, restoreCopy } from "../../store/whole-plan/plan-in-use.ts";
-import { errorText, refreshAndAnswer, refuse } from "./guard.ts";
+import { refreshAndAnswer, refuse } from "./guard.ts";
 
 const GONE = "That copy isn't there any more.";
 

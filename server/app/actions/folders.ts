@@ -1,4 +1,5 @@
 import { setProjectServers, updateDevice } from "../../device/config.ts";
+import { errorText } from "../../device/failures.ts";
 import { folderProblem, keyOf } from "../../device/folders.ts";
 import type { FoundWork } from "../../domain/found-work.ts";
 import type { Translator } from "../../domain/translate.ts";
@@ -10,7 +11,7 @@ import { markAll } from "../../folders/markers.ts";
 import { MODE } from "../../process/mode.ts";
 import { store } from "../../store/facade.ts";
 import { getTranslation } from "../translation.ts";
-import { areTexts, errorText, refreshAndAnswer, refuse } from "./guard.ts";
+import { areTexts, refreshAndAnswer, refuse } from "./guard.ts";
 
 /** What the folders on this computer offer to the plan. The hosted service sees none. */
 export async function findWorkAction(): Promise<FoundWork> {

@@ -1,5 +1,5 @@
+import { isOfDeleted } from "../../device/failures.ts";
 import { store } from "../../store/facade.ts";
-import { isOfDeleted } from "./guard.ts";
 
 type Places = { areaId?: string | null; projectId?: string | null; relatedProjectId?: string | null };
 

@@ -1,3 +1,4 @@
+import { errorText } from "../../device/failures.ts";
 import { folderProblem } from "../../device/folders.ts";
 import { codexEnvProblem } from "../../domain/agents.ts";
 import { isDay } from "../../domain/dates.ts";
@@ -8,7 +9,7 @@ import { mergeProjects, saveProject } from "../../folders/projects.ts";
 import { MODE } from "../../process/mode.ts";
 import type { ProjectInput, ProjectPatch } from "../../store/contract.ts";
 import { store, together } from "../../store/facade.ts";
-import { areTexts, errorText, refreshAndAnswer, refuse } from "./guard.ts";
+import { areTexts, refreshAndAnswer, refuse } from "./guard.ts";
 
 const areDays = (...dates: unknown[]) => dates.every((date) => !date || isDay(date));
 

@@ -1,5 +1,6 @@
 import { deviceIdFor, offeredDevice, runsHere, toolsHere } from "../../agents/this-device.ts";
 import { deviceConfig } from "../../device/config.ts";
+import { errorText } from "../../device/failures.ts";
 import { AGENT_LABEL, agentOf, SURFACES } from "../../domain/agents.ts";
 import { deviceWithNeeds, missingFrom, needList } from "../../domain/needs.ts";
 import { isLiveSession } from "../../domain/sessions.ts";
@@ -13,7 +14,7 @@ import { changesProblem, closeSession, finishTask, requestChanges } from "../../
 import { plannedFolder } from "../../sessions/place.ts";
 import { resumeSession } from "../../sessions/resume.ts";
 import { store } from "../../store/facade.ts";
-import { errorText, refreshAndAnswer, refuse } from "./guard.ts";
+import { refreshAndAnswer, refuse } from "./guard.ts";
 import { updateTaskAction } from "./tasks.ts";
 
 const isSurface = (place: unknown) => [null, undefined, ...SURFACES].some((known) => known === place);

@@ -1,9 +1,10 @@
+import { errorText } from "../../device/failures.ts";
 import { isTime } from "../../domain/dates.ts";
 import { SETTING_KEYS } from "../../domain/settings.ts";
 import type { ActionResult, Settings } from "../../domain/types.ts";
 import { editPreferences, type PreferenceEdit } from "../../plan/preferences.ts";
 import { store } from "../../store/facade.ts";
-import { errorText, refreshAndAnswer, refuse } from "./guard.ts";
+import { refreshAndAnswer, refuse } from "./guard.ts";
 
 const isWorkDay = (day: unknown) => Number.isInteger(day) && Number(day) >= 1 && Number(day) <= 7;
 

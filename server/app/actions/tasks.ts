@@ -1,3 +1,4 @@
+import { errorText } from "../../device/failures.ts";
 import { folderProblem } from "../../device/folders.ts";
 import { addDaysStr, dateOnly, dayDiff, fmtDay, isDay, isTime } from "../../domain/dates.ts";
 import { newPlaces } from "../../domain/order.ts";
@@ -8,7 +9,7 @@ import { MODE } from "../../process/mode.ts";
 import { changeTasks } from "../../sessions/lifecycle.ts";
 import type { TaskInput, TaskPatch } from "../../store/contract.ts";
 import { store, together } from "../../store/facade.ts";
-import { errorText, refreshAndAnswer, refuse } from "./guard.ts";
+import { refreshAndAnswer, refuse } from "./guard.ts";
 import { createInPlace } from "./places.ts";
 
 type TaskDates = Pick<TaskPatch, "dueDate" | "plannedDate" | "plannedTime">;

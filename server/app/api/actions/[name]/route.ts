@@ -1,6 +1,7 @@
 import { computerAccessProblem } from "../../../../account/connection.ts";
+import { errorText } from "../../../../device/failures.ts";
 import { planInWindow } from "../../../../store/whole-plan/plan-in-use.ts";
-import { errorText, guardAction, refuse } from "../../../actions/guard.ts";
+import { guardAction, refuse } from "../../../actions/guard.ts";
 import { CONTROLS_COMPUTERS, plannerActions } from "../../../actions/index.ts";
 
 type Action = (...given: unknown[]) => Promise<unknown>;
