@@ -26,16 +26,14 @@ test("without a sign-in the desktop works on its own store, and the hosted servi
   await expect(web.activeDevice()).rejects.toMatchObject({ name: "NotSignedIn" });
 });
 
-test("a stored sign-in that can't be verified is a failure, never the local planner", async () => {
+test("a stored sign-in that can't be read is a failure, never the local planner", async () => {
   const { usesCloud } = await import("./connection.ts");
-  writeFileSync(join(folder, "session.json"), '{"session":"{}"}');
-  await expect(usesCloud()).rejects.toThrow("Couldn't verify your Tavrenly sign-in.");
   writeFileSync(join(folder, "session.json"), "tavrenly-encrypted-v1:AAAA");
   await expect(usesCloud()).rejects.toThrow("only the Tavrenly desktop app can open it");
 });
 
 test("addresses come from the environment, where an empty variable counts as none", async () => {
-  const { cloudMcpUrl, supabaseConfig } = await import("./connection.ts");
+  const { cloudMcpUrl, supabaseConfig } = await import("./service.ts");
   const own = supabaseConfig();
   vi.stubEnv("SUPABASE_URL", "");
   expect(supabaseConfig()).toEqual(own);

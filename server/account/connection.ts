@@ -1,27 +1,8 @@
-import { join } from "node:path";
 import { type DeviceConfig, deviceConfig, deviceFor } from "../device/config.ts";
-import { dataDir } from "../device/data-dir.ts";
-import { readSecureJson } from "../device/protected-files.ts";
 import { MODE } from "../process/mode.ts";
 import { oncePerRequest } from "../process/request.ts";
-
-/** The cloud service. Its product addresses end in `.example`, which reaches nobody, until the service exists. */
-export const supabaseConfig = () => ({
-  url: process.env.SUPABASE_URL || "https://cloud.tavrenly.example",
-  key: process.env.SUPABASE_PUBLISHABLE_KEY || "publishable-key",
-});
-
-/** Where the hosted app answers, without a final "/". */
-export function cloudOrigin(): string {
-  const { OMBRISK_PUBLIC_ORIGIN, OMBRISK_CLOUD_ORIGIN } = process.env;
-  return (OMBRISK_PUBLIC_ORIGIN || OMBRISK_CLOUD_ORIGIN || "https://app.tavrenly.example").replace(
-    /\/+$/,
-    "",
-  );
-}
-
-/** The hosted MCP endpoint, to which a signed-in desktop connects its agents. */
-export const cloudMcpUrl = () => `${cloudOrigin()}/api/mcp`;
+import { NotSignedIn } from "./not-signed-in.ts";
+import { keptSession } from "./session-file.ts";
 
 /** Laid over whatever the cloud client asks for, so a session cookie never reaches a script or a plain connection. */
 export const COOKIE_OPTIONS = { httpOnly: true, secure: true, sameSite: "lax", path: "/" } as const;
@@ -58,16 +39,7 @@ export type AuthState = {
   clientId: string | null;
 };
 
-/** Told apart by its name: the framework loads this module more than once. */
-class NotSignedIn extends Error {
-  override name = "NotSignedIn";
-  constructor(message = "Sign in to Tavrenly first.") {
-    super(message);
-  }
-}
-
 const CODE_PENDING = "Finish signing in with your two-factor code first.";
-const UNVERIFIED = "Couldn't verify your Tavrenly sign-in. Try again in a moment, or sign out.";
 
 const COMPUTER_MFA_REQUIRED =
   "Set up two-factor sign-in in Settings → Security to start sessions or control computers. " +
@@ -75,10 +47,25 @@ const COMPUTER_MFA_REQUIRED =
 
 /** Who is signed in as of now. Code that has just changed the sign-in asks here; all else asks `authState`. */
 async function readAuthState(): Promise<AuthState | null> {
-  if (MODE === "web") return null;
-  // A sign-in that can't be verified must not open this computer's own planner in the account's place.
-  if (readSecureJson(join(dataDir(), "session.json")) !== null) throw new NotSignedIn(UNVERIFIED);
-  return null;
+  if (MODE === "web" || !keptSession()) return null;
+  // A planner without an account doesn't carry the cloud's client.
+  const { keptSignIn } = await import("./client.ts");
+  const signIn = await keptSignIn();
+  return signIn && stateOf(signIn.user, signIn.claims);
+}
+
+function stateOf(user: AuthState["user"], claims: Record<string, unknown>): AuthState {
+  const verified = (user.factors ?? []).filter(({ status }) => status === "verified");
+  return {
+    user,
+    aal: claims.aal === "aal2" ? "aal2" : "aal1",
+    sessionId: typeof claims.session_id === "string" ? claims.session_id : null,
+    factors: verified.filter(({ factor_type: type }) => type === "totp" || type === "webauthn"),
+    hasRecoveryCodes: verified.some(({ factor_type: type }) => type === "recovery_code"),
+    mfaEnabled: verified.length > 0,
+    amr: Array.isArray(claims.amr) ? claims.amr : [],
+    clientId: typeof claims.client_id === "string" && claims.client_id ? claims.client_id : null,
+  };
 }
 
 /** Who is signed in, read once for each request. */

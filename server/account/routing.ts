@@ -1,5 +1,6 @@
 import { processWide } from "../process/process-wide.ts";
-import { type AuthState, supabaseConfig } from "./connection.ts";
+import type { AuthState } from "./connection.ts";
+import { supabaseConfig } from "./service.ts";
 
 const HOME = "/today";
 const TARGETS = [HOME, "/login/new-password", "/settings/security", "/settings/account"];

@@ -1,4 +1,4 @@
-import { cloudMcpUrl } from "../account/connection.ts";
+import { cloudMcpUrl } from "../account/service.ts";
 import { deviceConfig } from "../device/config.ts";
 import { MCP_NAME, OLD_MCP_NAME } from "../domain/agents.ts";
 import { recordOf } from "../domain/json.ts";

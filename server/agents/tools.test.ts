@@ -2,7 +2,7 @@ import { readFileSync, rmSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { putStandInsFirst } from "../../platform/stand-ins.testing.ts";
-import { cloudMcpUrl } from "../account/connection.ts";
+import { cloudMcpUrl } from "../account/service.ts";
 import { deviceConfig, updateDevice } from "../device/config.ts";
 import type { McpLink } from "../domain/types.ts";
 import { store } from "../store/facade.ts";

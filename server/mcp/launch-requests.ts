@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { refusedStepUp } from "../account/codes.ts";
-import { cloudOrigin } from "../account/connection.ts";
+import { cloudOrigin } from "../account/service.ts";
 import { deviceIdFor, offeredDevice, runsHere } from "../agents/this-device.ts";
 import { AGENT_LABEL } from "../domain/agents.ts";
 import { deviceOnline } from "../domain/computers.ts";

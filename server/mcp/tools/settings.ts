@@ -1,5 +1,6 @@
 import { z } from "zod";
-import { activeDevice, cloudMcpUrl } from "../../account/connection.ts";
+import { activeDevice } from "../../account/connection.ts";
+import { cloudMcpUrl } from "../../account/service.ts";
 import { agentCommandFor } from "../../device/config.ts";
 import { terminalName } from "../../domain/computers.ts";
 import type { RemoteStart, Settings } from "../../domain/types.ts";

@@ -1,0 +1,24 @@
+import { join } from "node:path";
+import { dataDir } from "../device/data-dir.ts";
+import { readSecureJson, removeFile, writeSecureJson } from "../device/protected-files.ts";
+
+const path = () => join(dataDir(), "session.json");
+
+/** What the cloud's client keeps of this computer's sign-in, by names of its own. Null when it keeps nothing. */
+export const keptSession = () => readSecureJson(path()) as Record<string, string> | null;
+
+/** Keeps it across restarts. */
+export const sessionFile = {
+  getItem: (name: string): string | null => keptSession()?.[name] ?? null,
+
+  setItem(name: string, value: string): void {
+    writeSecureJson(path(), { ...keptSession(), [name]: value });
+  },
+
+  removeItem(name: string): void {
+    const { [name]: removed, ...rest } = keptSession() ?? {};
+    if (removed === undefined) return;
+    if (Object.keys(rest).length > 0) writeSecureJson(path(), rest);
+    else removeFile(path());
+  },
+};
