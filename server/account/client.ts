@@ -52,6 +52,14 @@ function newClient(): SupabaseClient {
   return client;
 }
 
+/** A client for one sign-in beside the one that is kept. Nothing of it stays. */
+export function passingClient(): SupabaseClient {
+  const { url, key } = supabaseConfig();
+  return createClient(url, key, {
+    auth: { persistSession: false, autoRefreshToken: false, detectSessionInUrl: false },
+  });
+}
+
 /** This computer's client for the account's rows. */
 export const accountRows = (): SupabaseClient =>
   processWide("desktop-rows", () => {

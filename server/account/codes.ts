@@ -1,10 +1,42 @@
-import type { AuthState } from "./connection.ts";
+import type { SupabaseClient } from "@supabase/supabase-js";
+import { byText } from "../domain/text.ts";
+import { type AuthState, readAuthState } from "./connection.ts";
+import { reasonOf } from "./refusals.ts";
 
 const CODE_METHODS = ["totp", "mfa/totp", "webauthn", "mfa/webauthn"];
 const FRESH_MS = 240_000;
 
 /** Whether the message says that the cloud wants a fresh two-factor code before it does what was asked. */
 export const refusedStepUp = (message: string) => /row-level security|two-factor code first/i.test(message);
+
+export const STEP_UP_REFUSED =
+  "That needs a code from an authenticator you had before this sign-in. If you added one just now, sign out and in again, then try again.";
+
+/**
+ * Why the code isn't accepted, or null: then the sign-in has passed its second step just now. Without a `factorId` it
+ * may be any authenticator's of the account.
+ */
+export async function verifyCode(
+  { auth }: SupabaseClient,
+  typed: string,
+  factorId = "",
+): Promise<string | null> {
+  const code = typed.replace(/\s/g, "");
+  if (!/^\d{6}$/.test(code)) return "Enter the 6-digit code from your authenticator app.";
+  const state = await readAuthState();
+  const authenticators = (state?.factors ?? [])
+    .filter(({ id, factor_type }) => factor_type === "totp" && (!factorId || id === factorId))
+    .sort((one, other) => byText(one.created_at, other.created_at));
+
+  let problem = "Set up an authenticator app first.";
+  for (const { id } of authenticators) {
+    const { error } = await auth.mfa.challengeAndVerify({ factorId: id, code });
+    if (!error) return null;
+    problem = reasonOf(error);
+    if (/too many/i.test(problem)) break;
+  }
+  return problem;
+}
 
 /** Until when the last two-factor code counts as fresh, in milliseconds since the epoch. */
 export function codeFreshUntil(state: AuthState | null): number | null {

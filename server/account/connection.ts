@@ -1,3 +1,4 @@
+import type { SupabaseClient } from "@supabase/supabase-js";
 import { type DeviceConfig, deviceConfig, deviceFor } from "../device/config.ts";
 import { MODE } from "../process/mode.ts";
 import { oncePerRequest } from "../process/request.ts";
@@ -45,8 +46,18 @@ const COMPUTER_MFA_REQUIRED =
   "Set up two-factor sign-in in Settings → Security to start sessions or control computers. " +
   "Your planner and MCP connections are available without it.";
 
+/** The client for signing in. A planner without an account doesn't carry it. */
+export const supabase = async (): Promise<SupabaseClient> => (await import("./client.ts")).supabase();
+
+/** The client for the account's rows. */
+export const accountRows = async (): Promise<SupabaseClient> => (await import("./client.ts")).accountRows();
+
+/** A client for one sign-in beside the one that is kept. Nothing of it stays. */
+export const passingClient = async (): Promise<SupabaseClient> =>
+  (await import("./client.ts")).passingClient();
+
 /** Who is signed in as of now. Code that has just changed the sign-in asks here; all else asks `authState`. */
-async function readAuthState(): Promise<AuthState | null> {
+export async function readAuthState(): Promise<AuthState | null> {
   if (MODE === "web" || !keptSession()) return null;
   // A planner without an account doesn't carry the cloud's client.
   const { keptSignIn } = await import("./client.ts");

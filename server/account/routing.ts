@@ -1,3 +1,5 @@
+import { localOrigin } from "../process/address.ts";
+import { MODE } from "../process/mode.ts";
 import { processWide } from "../process/process-wide.ts";
 import type { AuthState } from "./connection.ts";
 import { supabaseConfig } from "./service.ts";
@@ -21,6 +23,13 @@ export function safeNext(target: string | null | undefined): string {
 export function withNext(path: string, target: string | null | undefined): string {
   const next = safeNext(target);
   return next === HOME ? path : `${path}?next=${encodeURIComponent(next)}`;
+}
+
+/** Where an e-mailed link or Google sends the browser back to. */
+export function callbackUrl(target: string, via?: "google"): string {
+  const origin = MODE === "web" ? process.env.OMBRISK_PUBLIC_ORIGIN?.replace(/\/+$/, "") : localOrigin();
+  if (!origin) throw new Error("Set OMBRISK_PUBLIC_ORIGIN for the hosted app (see .env.example).");
+  return `${origin}/auth/callback?next=${encodeURIComponent(target)}${via ? `&via=${via}` : ""}`;
 }
 
 /**

@@ -7,7 +7,7 @@ import type { ActionResult, RemoteStart } from "../../domain/types.ts";
 import { mcpUrl } from "../../process/address.ts";
 import { MODE } from "../../process/mode.ts";
 import { store } from "../../store/facade.ts";
-import { refreshAndAnswer, refuse } from "./guard.ts";
+import { refreshAndAnswer, refuse, textOf } from "./guard.ts";
 
 export type DeviceSettings = Pick<
   DeviceConfig,
@@ -23,7 +23,6 @@ export type DeviceSettings = Pick<
 
 const REMOTE_STARTS: readonly unknown[] = ["off", "ask", "auto"] satisfies RemoteStart[];
 
-const textOf = (value: unknown) => (typeof value === "string" ? value : "");
 const flagOf = (value: unknown) => (typeof value === "boolean" ? value : undefined);
 
 /** Changes what is given of this computer's own settings. */

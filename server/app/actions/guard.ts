@@ -26,5 +26,7 @@ export function refreshAndAnswer<Answer extends object = ActionResult>(
 export const refuse = (error: string): ActionResult => ({ ok: false, error });
 
 /** Arguments come from a page as it sent them. */
+export const textOf = (value: unknown) => (typeof value === "string" ? value : "");
+
 export const areTexts = (value: unknown): value is string[] =>
   Array.isArray(value) && value.every((item) => typeof item === "string");

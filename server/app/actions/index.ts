@@ -1,3 +1,4 @@
+import * as account from "./account.ts";
 import * as agents from "./agents.ts";
 import * as approvals from "./approvals.ts";
 import * as areas from "./areas.ts";
@@ -34,6 +35,7 @@ export const plannerActions = {
   ...approvals,
   ...sessions,
   ...notes,
+  ...account,
 };
 
 /** These start agents on a computer or control one: the route asks before them whether the caller may. */
@@ -47,3 +49,6 @@ export const CONTROLS_COMPUTERS: ReadonlySet<string> = new Set<keyof typeof plan
   "updateDeviceSettingsAction",
   "renameDeviceAction",
 ]);
+
+/** These work also when nobody can tell who is signed in, or for a window that shows another plan. */
+export const NEEDS_NO_SIGN_IN: ReadonlySet<string> = new Set<keyof typeof plannerActions>(["signOutAction"]);

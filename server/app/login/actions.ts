@@ -1,17 +1,85 @@
 "use server";
 
+import { revalidatePath } from "next/cache";
 import { redirect } from "next/navigation";
-import { authState } from "../../account/connection.ts";
+import { confirmEnroll, type Enrollment, startEnroll } from "../../account/authenticators.ts";
+import { readAuthState } from "../../account/connection.ts";
+import { sendReset, setNewPassword } from "../../account/password.ts";
 import { nextStep } from "../../account/routing.ts";
+import { enterBackupCode, enterCode, signIn, signInWithGoogle, signUp } from "../../account/sign-in.ts";
+import { signOut } from "../../account/sign-out.ts";
 import { updateDevice } from "../../device/config.ts";
+import { errorText } from "../../device/failures.ts";
+import type { ActionResult } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
-import { requireDesktopWindow } from "../actions/guard.ts";
+import { refuse, requireDesktopWindow, textOf } from "../actions/guard.ts";
+
+// What the sign-in forms do. An action that succeeds at it moves the page on and answers nothing.
+
+async function carryOut<Answer extends ActionResult>(
+  work: () => Promise<Answer>,
+): Promise<Answer | ActionResult> {
+  await requireDesktopWindow();
+  // The framework keeps a failure's message from the browser.
+  const answer = await work().catch((failure) => refuse(errorText(failure)));
+  if (!answer.redirect) return answer;
+  // Pages that the window remembers were drawn for somebody else.
+  revalidatePath("/", "layout");
+  redirect(answer.redirect);
+}
+
+export async function signInAction(email: string, password: string, next?: string): Promise<ActionResult> {
+  return carryOut(() => signIn(textOf(email), textOf(password), textOf(next)));
+}
+
+/** The answer's message says that an e-mail is under way. */
+export async function signUpAction(email: string, password: string, next?: string): Promise<ActionResult> {
+  return carryOut(() => signUp(textOf(email), textOf(password), textOf(next)));
+}
+
+/** The answer's `url` is where the page goes on. */
+export async function signInWithGoogleAction(next?: string): Promise<ActionResult> {
+  return carryOut(() => signInWithGoogle(textOf(next)));
+}
+
+export async function sendResetAction(email: string): Promise<ActionResult> {
+  return carryOut(() => sendReset(textOf(email)));
+}
+
+/** Without a `factorId` the code may be any authenticator's of the account. */
+export async function verifyAction(code: string, factorId?: string, next?: string): Promise<ActionResult> {
+  return carryOut(() => enterCode(textOf(code), textOf(factorId), textOf(next)));
+}
+
+export async function recoveryCodeAction(code: string, next?: string): Promise<ActionResult> {
+  return carryOut(() => enterBackupCode(textOf(code), textOf(next)));
+}
+
+/** The first authenticator takes no code, any other one that the account has already. */
+export async function startEnrollAction(code?: string): Promise<ActionResult & { enrollment?: Enrollment }> {
+  return carryOut(() => startEnroll(textOf(code)));
+}
+
+/** Answers without a refresh: the form goes on to say that two-factor sign-in is on. */
+export async function confirmEnrollAction(factorId: string, code: string): Promise<ActionResult> {
+  return carryOut(() => confirmEnroll(textOf(factorId), textOf(code)));
+}
+
+export async function setNewPasswordAction(password: string): Promise<ActionResult> {
+  return carryOut(() => setNewPassword(textOf(password)));
+}
+
+/** Works as a plain form's action too, also when nobody can tell who is signed in. */
+export async function signOutAction(): Promise<void> {
+  await carryOut(signOut);
+}
 
 /** The plan stays on this computer until the user signs in. */
 export async function continueWithoutAccountAction(): Promise<void> {
-  await requireDesktopWindow();
-  const state = await authState();
-  if (state || MODE === "web") redirect(nextStep(state) ?? "/today");
-  updateDevice({ withoutAccount: true });
-  redirect("/today");
+  await carryOut(async () => {
+    const state = await readAuthState();
+    const isIn = state || MODE === "web";
+    if (!isIn) updateDevice({ withoutAccount: true });
+    return { ok: true, redirect: (isIn && nextStep(state)) || "/today" };
+  });
 }

@@ -15,6 +15,7 @@ vi.mock("next/headers.js", () => ({ headers: async () => framework.headers }));
 vi.mock("../../../actions/index.ts", () => ({
   plannerActions: { renameAction, startAction },
   CONTROLS_COMPUTERS: new Set(["startAction"]),
+  NEEDS_NO_SIGN_IN: new Set(),
 }));
 vi.mock("../../../../account/connection.ts", async (original) => ({
   ...(await original<object>()),

@@ -1,8 +1,8 @@
 import { computerAccessProblem } from "../../../../account/connection.ts";
 import { errorText } from "../../../../device/failures.ts";
 import { planInWindow } from "../../../../store/whole-plan/plan-in-use.ts";
-import { guardAction, refuse } from "../../../actions/guard.ts";
-import { CONTROLS_COMPUTERS, plannerActions } from "../../../actions/index.ts";
+import { guardAction, refuse, requireDesktopWindow } from "../../../actions/guard.ts";
+import { CONTROLS_COMPUTERS, NEEDS_NO_SIGN_IN, plannerActions } from "../../../actions/index.ts";
 
 type Action = (...given: unknown[]) => Promise<unknown>;
 
@@ -31,11 +31,14 @@ export async function POST(request: Request, { params }: { params: Promise<{ nam
   if (!Array.isArray(given)) return fail(400, "Send the arguments as a list.");
 
   try {
-    await guardAction();
-    // The records that this page shows are gone, and others may have their numbers.
-    const plan = request.headers.get("x-tavrenly-plan");
-    if (plan && plan !== (await planInWindow())) {
-      return Response.json({ error: REPLACED, refresh: true }, { status: 412 });
+    if (NEEDS_NO_SIGN_IN.has(name)) await requireDesktopWindow();
+    else {
+      await guardAction();
+      // The records that this page shows are gone, and others may have their numbers.
+      const plan = request.headers.get("x-tavrenly-plan");
+      if (plan && plan !== (await planInWindow())) {
+        return Response.json({ error: REPLACED, refresh: true }, { status: 412 });
+      }
     }
     const access = CONTROLS_COMPUTERS.has(name) && (await computerAccessProblem());
     if (access) return Response.json(refuse(access));

@@ -1,0 +1,34 @@
+import type { ActionResult } from "../domain/types.ts";
+
+/** What people read of the sign-in service's words. The first that matches counts. */
+const TEXTS: readonly [RegExp, string][] = [
+  [/invalid login credentials/i, "That email and password don't match an account."],
+  [/current password/i, "That isn't your current password."],
+  [/email not confirmed/i, "Confirm your email first: open the link we sent you."],
+  [/rate limit|too many|over_request/i, "Too many tries in a short time. Wait a few minutes and try again."],
+  [
+    /pwned|leaked|compromised|known to be weak/i,
+    "That password appears in known data breaches. Choose another one.",
+  ],
+  // The service says "password should" of this too.
+  [/same.*password|different from the old/i, "Choose a password you haven't used here before."],
+  [/weak|password should/i, "Choose a stronger password: at least 12 characters, not a common one."],
+  [
+    /invalid totp|invalid code|expired|challenge/i,
+    "That code didn't work. Codes change every 30 seconds; enter the current one.",
+  ],
+  [/insufficient_aal|aal2/i, "Enter your two-factor code first."],
+];
+
+export const authErrorText = (message: string) =>
+  TEXTS.find(([words]) => words.test(message))?.[1] ?? message;
+
+type Refusal = { name: string; message: string; status?: number };
+
+/** What to show of a refusal by the sign-in service, or of its silence. */
+export const reasonOf = ({ name, message, status }: Refusal) =>
+  name === "AuthRetryableFetchError" && !status
+    ? "Tavrenly Cloud doesn't answer. Try again in a moment."
+    : authErrorText(message);
+
+export const refusedBy = (refusal: Refusal): ActionResult => ({ ok: false, error: reasonOf(refusal) });
