@@ -1,5 +1,6 @@
 import type { Page } from "playwright-core";
 import { beforeAll, describe, expect, test } from "vitest";
+import { todayStr } from "../server/domain/dates.ts";
 import type { TaskInput } from "../server/store/contract.ts";
 import { type App, startApp } from "./app.ts";
 
@@ -31,6 +32,31 @@ test("by key, a task is opened, changed and left where it stands by then", async
   await press(page, "Escape");
   expect(await page.getByRole("complementary", { name: "Task details" }).count()).toBe(0);
   expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("Water the plants today");
+});
+
+test("a ticked row stays until the hand has left it, and no other comes to lie where it was", async () => {
+  const plannedDate = todayStr();
+  for (const title of ["Sweep", "Mop", "Dust", "Air"]) await add({ title, plannedDate });
+  const page = await app.open("/today");
+  const tick = (title: string) => row(page, title).locator(".tick");
+  const [{ x, y }, next] = [(await tick("Sweep").boundingBox())!, (await tick("Mop").boundingBox())!];
+  const finished = () => page.locator(".task-row.closed .title").allTextContents();
+  for (const left of [3, 4, 3]) {
+    await page.mouse.click(x + 9, y + 9);
+    await page.getByRole("button", { name: `Planned for today ${left}` }).waitFor();
+  }
+  await page.mouse.click(next.x + 9, next.y + 9);
+  await page.getByRole("button", { name: "Planned for today 2" }).waitFor();
+  expect(await finished()).toEqual(["Sweep", "Mop"]);
+  await page.mouse.move(x, 20);
+  await expect.poll(() => titles(page)).toEqual(["Dust", "Air"]);
+
+  await tick("Dust").focus();
+  await press(page, "Space");
+  await page.locator(".task-row.closed", { hasText: "Dust" }).waitFor();
+  await row(page, "Air").locator(".tick:focus").waitFor();
+  await press(page, "Tab");
+  await expect.poll(() => titles(page)).toEqual(["Air"]);
 });
 
 test("the display chosen in one window shows in the others", async () => {

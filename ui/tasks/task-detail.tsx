@@ -80,7 +80,7 @@ export function TaskDetail({ task: listed, unlisted, ctx, onClose }: DetailProps
   }
 
   return (
-    <aside ref={panel} tabIndex={-1} className="panel" aria-label={t("Task details")}>
+    <aside ref={panel} tabIndex={-1} data-task={task.id} className="panel" aria-label={t("Task details")}>
       <header className="panel-head">
         {area ? <AreaMark area={area} size={16} /> : <Icon name="inbox" />}
         <span className="truncate">{area?.name ?? t("Inbox")}</span>

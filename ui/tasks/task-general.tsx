@@ -16,6 +16,7 @@ import { cx } from "../shell/ui.tsx";
 import { AgentFields } from "./agent-fields.tsx";
 import { dayAndTime } from "./chips.tsx";
 import { DateField } from "./date-picker.tsx";
+import { changeTask } from "./kept-rows.ts";
 import type { PartProps } from "./part-props.ts";
 import {
   areaItems,
@@ -49,7 +50,7 @@ export function GeneralFields(parts: PartProps) {
   const related = projects.find(({ id }) => id === task.relatedProjectId);
   const start = startOf(task);
   const finish = finishOf(task);
-  const save = (changes: Partial<Task>) => action.run(() => actions.updateTaskAction(task.id, changes));
+  const save = (changes: Partial<Task>) => action.run(() => changeTask(task.id, changes));
 
   return (
     <>

@@ -20,6 +20,7 @@ import { AreaDetail } from "./area-detail.tsx";
 import { useAreaPanel } from "./area-panel.ts";
 import { useClosedTasks } from "./closed-tasks.ts";
 import { DisplayMenu } from "./display-menu.tsx";
+import { useKeptRows } from "./kept-rows.ts";
 import { openAdd } from "./open.ts";
 import { useOpenTask } from "./open-task.ts";
 import { type RowSection, RowSections } from "./row-sections.tsx";
@@ -96,7 +97,7 @@ export function TaskList({
     () => new Map(groups.flatMap((group) => group.tasks).map((task) => [task.key, task])),
     [groups],
   );
-  const shown = useMemo(() => shownGroups(groups, display), [groups, display]);
+  const shown = useKeptRows(useMemo(() => shownGroups(groups, display), [groups, display]));
   const opened = useOpenTask(selectedKey, tasks.get(selectedKey ?? ""));
 
   const areaPanel = useAreaPanel(areaDetails?.id, opened !== undefined, () => select(null));
@@ -130,7 +131,7 @@ export function TaskList({
       },
     });
   }
-  for (const group of filter === "activities" ? [] : shown) {
+  for (const { group, rows } of filter === "activities" ? [] : shown) {
     const isFolded = folded.includes(group.id);
     const name = OWN_GROUPS.has(group.id) ? t(group.name) : group.name;
     sections.push({
@@ -145,10 +146,10 @@ export function TaskList({
           add={group.add && adding(name, { ...addDefaults, ...group.add })}
         />
       ),
-      count: isFolded ? 0 : group.tasks.length,
-      indexOf: (key) => group.tasks.findIndex((task) => task.key === key),
+      count: isFolded ? 0 : rows.length,
+      indexOf: (key) => rows.findIndex((task) => task.key === key),
       row(index) {
-        const task = group.tasks[index]!;
+        const task = rows[index]!;
         return (
           <TaskRow
             key={task.id}
@@ -204,7 +205,7 @@ export function TaskList({
           </div>
         )}
         <RowSections sections={sections} reveal={linkedKey}>
-          {count === 0 && !schedule?.length && (
+          {count === 0 && shown.every(({ rows }) => rows.length === 0) && !schedule?.length && (
             <div className="empty-list">
               <p>{empty ?? t("No tasks here yet")}</p>
               <p className="text-mut2">

@@ -9,12 +9,12 @@ import { REPEAT_LABEL } from "../../server/domain/repeat.ts";
 import { isLiveSession } from "../../server/domain/sessions.ts";
 import { PRIORITY_LABEL } from "../../server/domain/tasks.ts";
 import type { ActionResult, Task, TaskStatus } from "../../server/domain/types.ts";
-import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
 import { desktop, useDesktopOffers } from "../shell/bridge.ts";
 import { Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { cx, IconButton } from "../shell/ui.tsx";
+import { changeTask } from "./kept-rows.ts";
 import { lookUpWork } from "./task-work.ts";
 
 type RowProps = {
@@ -30,15 +30,12 @@ export const TaskRow = memo(function TaskRow({ task, ctx, selected, onSelect }: 
   const t = useTranslation();
   const closed = !isOpenTask(task);
   return (
-    <div className={cx("task-row", closed && "closed", selected && "selected")}>
+    <div data-task={task.id} className={cx("task-row", closed && "closed", selected && "selected")}>
       <span title={t(PRIORITY_LABEL[task.priority])}>
         <PriorityIcon priority={task.priority} />
       </span>
       <span className={cx("key", task.key.length > 7 && "long")}>{task.key}</span>
-      <Tick
-        status={task.status}
-        onToggle={() => actions.updateTaskAction(task.id, { status: closed ? "todo" : "done" })}
-      />
+      <Tick status={task.status} onToggle={() => changeTask(task.id, { status: closed ? "todo" : "done" })} />
       <button
         type="button"
         className="title"

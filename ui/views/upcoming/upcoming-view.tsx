@@ -1,6 +1,6 @@
 "use client";
 
-import { type ReactNode, useState } from "react";
+import { type ReactNode, useMemo, useState } from "react";
 import type { TaskContext } from "../../../server/app/data/task-context.ts";
 import { addDaysStr, fmtTime, parseLocal } from "../../../server/domain/dates.ts";
 import type { ProjectTarget } from "../../../server/domain/project-targets.ts";
@@ -12,6 +12,7 @@ import { useTranslation } from "../../shell/language.tsx";
 import type { Packed } from "../../shell/packed.ts";
 import { Dot, Segmented } from "../../shell/ui.tsx";
 import { usePacked } from "../../shell/use-packed.ts";
+import { useKeptRows } from "../../tasks/kept-rows.ts";
 import { openActivity, openAdd } from "../../tasks/open.ts";
 import { type RowSection, RowSections } from "../../tasks/row-sections.tsx";
 import { TaskRow } from "../../tasks/task-row.tsx";
@@ -59,14 +60,21 @@ export function UpcomingView({
     ),
   });
 
-  const days = dayGroups(upcoming, filter);
-  const sections = days.map((group) => {
+  const groups = useMemo(
+    () => dayGroups(upcoming, filter).map((group) => ({ ...group, id: group.day })),
+    [upcoming, filter],
+  );
+  const days = useKeptRows(groups);
+  const sections = days.map(({ group, rows }) => {
     const { day, targets, tasks, events } = group;
     const point = parseLocal(day);
     const title = day === addDaysStr(today, 1) ? t("Tomorrow") : t.date(point, "EEEE");
     const count = targets.length + tasks.length + events.length;
     const head = { title, date: t.date(point, "EEE d MMM"), count, day };
-    return section(day, head, { count, row: (index) => dayRow(group, index) });
+    return section(day, head, {
+      count: count - tasks.length + rows.length,
+      row: (index) => dayRow({ ...group, tasks: rows }, index),
+    });
   });
   if (targets.length > 0) {
     const row = (index: number) => {
