@@ -104,7 +104,8 @@ export type DeviceRowPatch = {
   name?: string;
   remoteStart?: RemoteStart;
   remoteCode?: boolean;
-  lastSeen?: string;
+  /** It is on right now. */
+  lastSeen?: true;
   appVersion?: string;
   otherSessions?: OtherSession[];
 };
@@ -226,7 +227,7 @@ export type StoreFacade = {
   updateDeviceRow(deviceId: string, patch: DeviceRowPatch): Promise<void>;
   listLaunchRequests(filter?: {
     deviceId?: string;
-    status?: string;
+    status?: readonly string[];
     taskId?: number;
     since?: string;
     limit?: number;
@@ -240,7 +241,7 @@ export type StoreFacade = {
   createFolderRequest(input: FolderRequestInput): Promise<FolderRequest>;
   listFolderRequests(filter?: {
     deviceId?: string;
-    status?: string;
+    status?: readonly string[];
     ids?: string[];
   }): Promise<FolderRequest[]>;
   settleFolderRequest(requestId: string, status: string, note: string | null): Promise<void>;

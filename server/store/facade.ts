@@ -32,8 +32,9 @@ function tell(sessionId: string, kind: string, text = ""): void {
 }
 
 async function planInUse(): Promise<Store> {
-  if (await usesCloud()) throw new Error("This version of Tavrenly can't reach the plan of an account.");
-  return localStore;
+  if (!(await usesCloud())) return localStore;
+  // A planner without an account doesn't carry the cloud's client.
+  return (await import("./cloud/index.ts")).cloudStore;
 }
 
 /** The one door to stored records. */

@@ -4,6 +4,7 @@ import { withEarlierProjects } from "../../domain/order.ts";
 import { repoOf } from "../../domain/repo-form.ts";
 import type { Project } from "../../domain/types.ts";
 import type { ProjectInput, ProjectPatch } from "../contract.ts";
+import { keepFolder } from "../on-this-computer.ts";
 import { newProject, PROJECTS, projectChange, projectOf } from "../records/project.ts";
 import { db, tx } from "./db.ts";
 import { keptProjects } from "./plan-cache.ts";
@@ -32,10 +33,7 @@ export function createProject(input: ProjectInput): Project {
 }
 
 export function updateProject(projectId: string, patch: ProjectPatch): void {
-  if (patch.folder !== undefined) {
-    const problem = setProjectFolder(projectId, patch.folder);
-    if (problem) throw new Error(`Can't use the folder ${patch.folder}: ${problem}`);
-  }
+  keepFolder(patch.folder, (folder) => setProjectFolder(projectId, folder));
   const columns = projectChange(patch);
   tx(() => {
     updateRow("projects", projectId, columns);

@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import type { AskStatus, Session, SessionAsk, SessionEvent } from "../../domain/types.ts";
 import type { AskFilter, AskInput, SessionFilter, SessionInput, SessionPatch } from "../contract.ts";
-import { ASKS, askOf, newAsk } from "../records/ask.ts";
+import { ANSWERED, ASKS, askOf, newAsk } from "../records/ask.ts";
 import {
   newSession,
   newSessionEvent,
@@ -111,7 +111,6 @@ export function listAsks({ sessionIds, status }: AskFilter = {}): SessionAsk[] {
   );
 }
 
-/** Only the first answer counts, and only while the agent still waits for it. */
 export function answerAsk(askId: string, answer: string): SessionAsk {
   const now = new Date().toISOString();
   const { changes } = db().run(
@@ -122,7 +121,7 @@ export function answerAsk(askId: string, answer: string): SessionAsk {
     askId,
     now,
   );
-  if (changes === 0) throw new Error("This was answered already, or the agent stopped waiting for it.");
+  if (changes === 0) throw new Error(ANSWERED);
   return getAsk(askId)!;
 }
 

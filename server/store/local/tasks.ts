@@ -1,10 +1,7 @@
-import { forgetTask, setTaskFolder, taskFolder } from "../../device/config.ts";
-import { removeDiffFiles } from "../../device/diffs.ts";
-import { removeImageFiles } from "../../device/images.ts";
-import { forgetSessionFiles } from "../../device/session-files.ts";
-import { diffOf } from "../../domain/diffs.ts";
+import { setTaskFolder, taskFolder } from "../../device/config.ts";
 import type { Subtask, Task, TaskEdge } from "../../domain/types.ts";
 import type { TaskFilter, TaskInput, TaskPatch } from "../contract.ts";
+import { clearUpAfterTask, keepFolder } from "../on-this-computer.ts";
 import { EDGES, newSubtasks, newTask, SUBTASKS, TASKS, taskChange, taskOf } from "../records/task.ts";
 import { listAreas } from "./areas.ts";
 import { db, tx } from "./db.ts";
@@ -74,32 +71,24 @@ function nextOf(number: string, which: string, value: string | null): number {
 }
 
 export function updateTask(taskId: number, patch: TaskPatch): void {
-  if (patch.folder !== undefined) {
-    const problem = setTaskFolder("local", taskId, patch.folder);
-    if (problem) throw new Error(`Can't use the folder ${patch.folder}: ${problem}`);
-  }
+  keepFolder(patch.folder, (folder) => setTaskFolder("local", taskId, folder));
   updateRow("tasks", taskId, taskChange(patch));
 }
 
 /** Takes everything with it that belongs to the task, its files too. */
 export function deleteTask(taskId: number): void {
   const connection = db();
-  const images = connection.all<{ file: string }>("SELECT file FROM attachments WHERE task_id = ?", taskId);
-  const sessions = connection.all<{ id: string }>("SELECT id FROM sessions WHERE task_id = ?", taskId);
-  const reports = connection.all<{ diff: string | null }>(
-    "SELECT diff FROM reports WHERE task_id = ?",
-    taskId,
-  );
-  const patches = reports
-    .map((report) => diffOf(report.diff)?.patchId)
-    .filter((id) => typeof id === "string");
-
+  const left = <Column extends string>(column: Column, table: string) =>
+    connection
+      .all<Record<Column, string>>(`SELECT ${column} FROM ${table} WHERE task_id = ?`, taskId)
+      .map((row) => row[column]);
+  const files = {
+    images: left("file", "attachments"),
+    sessionIds: left("id", "sessions"),
+    diffs: left("diff", "reports"),
+  };
   connection.run("DELETE FROM tasks WHERE id = ?", taskId);
-  removeImageFiles(images.map((image) => image.file));
-  const sessionIds = sessions.map((session) => session.id);
-  removeDiffFiles(sessionIds, patches);
-  forgetSessionFiles(sessionIds);
-  forgetTask("local", taskId);
+  clearUpAfterTask("local", taskId, files);
 }
 
 export function addSubtask(taskId: number, title: string): void {

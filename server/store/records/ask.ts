@@ -32,5 +32,8 @@ export const askOf = (row: SessionAsk): SessionAsk => ({
   kind: row.kind === "permission" ? "permission" : "question",
 });
 
+/** Only the first answer counts, and only while the agent still waits for it. */
+export const ANSWERED = "This was answered already, or the agent stopped waiting for it.";
+
 export const newAsk = (input: AskInput): Columns =>
   pickColumns({ ...input, remoteOk: input.remoteOk ?? false }, GIVEN);

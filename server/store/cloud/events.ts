@@ -1,0 +1,47 @@
+import { doneDaysOf, expandOccurrences, withDoneDay } from "../../domain/events.ts";
+import type { StoreFacade } from "../contract.ts";
+import { EVENTS, eventColumns, eventOf } from "../records/event.ts";
+import type { Columns } from "../records/table.ts";
+import { allPages, cloudClient, mustSucceed, recordOf, rowOf } from "./frame.ts";
+
+const eventIn = (row: Columns) => eventOf(recordOf(EVENTS, row));
+
+export const listEvents: StoreFacade["listEvents"] = async () => {
+  const cloud = await cloudClient();
+  return (await allPages(() => cloud.from("events").select().order("start_at").order("id"))).map(eventIn);
+};
+
+export const getEvent: StoreFacade["getEvent"] = async (eventId) => {
+  const cloud = await cloudClient();
+  const row = await rowOf(cloud.from("events").select().eq("id", eventId).maybeSingle());
+  return row && eventIn(row);
+};
+
+export const createEvent: StoreFacade["createEvent"] = async (input) => {
+  const cloud = await cloudClient();
+  const row = await rowOf(cloud.from("events").insert(eventColumns(input)).select("id").single());
+  return Number(row!.id);
+};
+
+export const updateEvent: StoreFacade["updateEvent"] = async (eventId, patch) => {
+  const columns = eventColumns(patch);
+  if (Object.keys(columns).length === 0) return;
+  const cloud = await cloudClient();
+  await mustSucceed(cloud.from("events").update(columns).eq("id", eventId));
+};
+
+export const deleteEvent: StoreFacade["deleteEvent"] = async (eventId) => {
+  const cloud = await cloudClient();
+  await mustSucceed(cloud.from("events").delete().eq("id", eventId));
+};
+
+export const setEventDone: StoreFacade["setEventDone"] = async (eventId, day, done) => {
+  const cloud = await cloudClient();
+  const row = await rowOf(cloud.from("events").select("done_on").eq("id", eventId).maybeSingle());
+  if (!row) return;
+  const days = withDoneDay(doneDaysOf(row.done_on), day, done);
+  await mustSucceed(cloud.from("events").update({ done_on: days }).eq("id", eventId));
+};
+
+export const occurrences: StoreFacade["occurrences"] = async (fromDay, toDay) =>
+  expandOccurrences(await listEvents(), fromDay, toDay);

@@ -1,0 +1,28 @@
+import type { Store, StoreFacade } from "../contract.ts";
+import * as account from "./account.ts";
+import * as areas from "./areas.ts";
+import * as computers from "./computers.ts";
+import * as events from "./events.ts";
+import * as projects from "./projects.ts";
+import * as reports from "./reports.ts";
+import * as requests from "./requests.ts";
+import * as sessions from "./sessions.ts";
+import * as settings from "./settings.ts";
+import * as tasks from "./tasks.ts";
+import { inOrder } from "./together.ts";
+
+const operations: StoreFacade = {
+  ...areas,
+  ...projects,
+  ...tasks,
+  ...events,
+  ...settings,
+  ...sessions,
+  ...reports,
+  ...computers,
+  ...requests,
+  ...account,
+};
+
+/** The plan in the signed-in account. It keeps nothing between calls: other computers change it too. */
+export const cloudStore: Store = { ...operations, together: inOrder(operations) };

@@ -1,0 +1,144 @@
+import { activeDevice } from "../../account/connection.ts";
+import { removeImageFiles } from "../../device/images.ts";
+import { byText } from "../../domain/text.ts";
+import type { Agent, Attachment, ImageMime, SessionReport } from "../../domain/types.ts";
+import { MODE } from "../../process/mode.ts";
+import type { StoreFacade } from "../contract.ts";
+import { ATTACHMENTS, newAttachment } from "../records/attachment.ts";
+import { BRIEFS, briefOf, followUpKeys, newReport, REPORTS, reportsOf } from "../records/report.ts";
+import type { Columns } from "../records/table.ts";
+import { TASKS } from "../records/task.ts";
+import { allPages, cloudClient, countOf, inChunks, mustSucceed, recordOf, rowOf, rowsOf } from "./frame.ts";
+
+export const createReport: StoreFacade["createReport"] = async (input) => {
+  const cloud = await cloudClient();
+  const id = Number((await rowOf(cloud.from("reports").insert(newReport(input)).select("id").single()))!.id);
+  const loose = cloud.from("attachments").update({ report_id: id }).eq("session_id", input.sessionId);
+  await mustSucceed(loose.is("report_id", null));
+  return id;
+};
+
+/** What the user asked to have changed after reading the report. */
+export const setReportChanges: StoreFacade["setReportChanges"] = async (reportId, changes, changesAt) => {
+  const cloud = await cloudClient();
+  await mustSucceed(cloud.from("reports").update({ changes, changes_at: changesAt }).eq("id", reportId));
+};
+
+/** Its images stay with the session, for its next report. */
+export const deleteReport: StoreFacade["deleteReport"] = async (reportId) => {
+  const cloud = await cloudClient();
+  await mustSucceed(cloud.from("attachments").update({ report_id: null }).eq("report_id", reportId));
+  await mustSucceed(cloud.from("reports").delete().eq("id", reportId));
+};
+
+const ATTACHMENT = Object.values(ATTACHMENTS.columns).join();
+const REPORT = `*, session:sessions(agent), attachments(${ATTACHMENT})`;
+
+const imagesIn = (rows: Columns[]): Attachment[] =>
+  rows
+    .map((row) => recordOf(ATTACHMENTS, row))
+    .sort((a, b) => byText(a.createdAt, b.createdAt) || byText(a.id, b.id));
+
+async function reportsIn(rows: Columns[]): Promise<SessionReport[]> {
+  const reports = rows.map((row) => ({
+    ...recordOf(REPORTS, row),
+    agent: ((row.session as Columns | null)?.agent ?? "claude") as Agent,
+  }));
+  const cloud = await cloudClient();
+  const { key, title, areaId, projectId } = TASKS.columns;
+  const named = await inChunks(followUpKeys(reports), (keys) =>
+    rowsOf(cloud.from("tasks").select(`${key}, ${title}, ${areaId}, ${projectId}`).in("key", keys)),
+  );
+  const images = imagesIn(rows.flatMap((row) => row.attachments as Columns[]));
+  return reportsOf(
+    reports,
+    images,
+    named.map((row) => recordOf(TASKS, row)),
+  );
+}
+
+/** The reports of tasks or sessions, newest first. */
+async function readReports(column: string, ids: readonly (string | number)[], columns = REPORT) {
+  if (ids.length === 0) return [];
+  const cloud = await cloudClient();
+  const rows = await inChunks(ids, (chunk) =>
+    allPages(() => cloud.from("reports").select(columns).in(column, chunk).order("id", { ascending: false })),
+  );
+  return rows.sort((a, b) => Number(b.id) - Number(a.id));
+}
+
+async function latest(column: string, id: string | number): Promise<SessionReport | null> {
+  const cloud = await cloudClient();
+  const reports = cloud.from("reports").select(REPORT).eq(column, id);
+  const rows = await rowsOf(reports.order("id", { ascending: false }).limit(1));
+  return (await reportsIn(rows))[0] ?? null;
+}
+
+export const latestReport: StoreFacade["latestReport"] = (taskId) => latest("task_id", taskId);
+
+export const latestSessionReport: StoreFacade["latestSessionReport"] = (sessionId) =>
+  latest("session_id", sessionId);
+
+export const reportBriefs: StoreFacade["reportBriefs"] = async (sessionIds) => {
+  const columns = `${Object.values(BRIEFS.columns)}, attachments(id)`;
+  const rows = await readReports("session_id", sessionIds, columns);
+  return new Map(
+    rows
+      // The newest one of each session comes last, and stays.
+      .toReversed()
+      .map((row) => [
+        String(row.session_id),
+        briefOf(recordOf(BRIEFS, row), (row.attachments as Columns[]).length),
+      ]),
+  );
+};
+
+export const reportsForSessions: StoreFacade["reportsForSessions"] = async (sessionIds) =>
+  Map.groupBy(await reportsIn(await readReports("session_id", sessionIds)), (report) => report.sessionId);
+
+export const reportsForTasks: StoreFacade["reportsForTasks"] = async (taskIds, each = 5) => {
+  const byTask = Map.groupBy(await readReports("task_id", taskIds), (row) => row.task_id);
+  const newest = [...byTask.values()].flatMap((rows) => rows.slice(0, each));
+  return Map.groupBy(await reportsIn(newest), (report) => report.taskId);
+};
+
+/** This computer's id in the account; null on the hosted service, where no images lie. */
+const ownId = async () => (MODE === "desktop" ? (await activeDevice()).deviceId : null);
+
+/** Records an image that is already on the disk. Its file goes again when that fails. */
+export const addAttachment: StoreFacade["addAttachment"] = async (image, input) => {
+  try {
+    const cloud = await cloudClient();
+    const columns = { ...newAttachment(image, input), device_id: await ownId() };
+    const row = await rowOf(cloud.from("attachments").insert(columns).select(ATTACHMENT).single());
+    return recordOf(ATTACHMENTS, row!);
+  } catch (failure) {
+    removeImageFiles([image.file]);
+    throw failure;
+  }
+};
+
+export const attachmentFile: StoreFacade["attachmentFile"] = async (attachmentId) => {
+  const cloud = await cloudClient();
+  const attachments = cloud.from("attachments").select("file, mime, device_id");
+  const row = await rowOf(attachments.eq("id", attachmentId).maybeSingle());
+  if (!row) return null;
+  const here = row.device_id !== null && row.device_id === (await ownId());
+  return { file: String(row.file), mime: row.mime as ImageMime, here };
+};
+
+export const countSessionImages: StoreFacade["countSessionImages"] = async (sessionId) => {
+  const cloud = await cloudClient();
+  const attachments = cloud.from("attachments").select("id", { count: "exact", head: true });
+  return countOf(attachments.eq("session_id", sessionId));
+};
+
+/** Images that wait for their session's next report. */
+export const pendingImages: StoreFacade["pendingImages"] = async (sessionIds) => {
+  if (sessionIds.length === 0) return new Map();
+  const cloud = await cloudClient();
+  const rows = await inChunks(sessionIds, (ids) =>
+    rowsOf(cloud.from("attachments").select(ATTACHMENT).in("session_id", ids).is("report_id", null)),
+  );
+  return Map.groupBy(imagesIn(rows), (image) => image.sessionId!);
+};

@@ -1,0 +1,61 @@
+import { byTopic, preferenceOf } from "../../domain/preferences.ts";
+import { DEFAULT_SETTINGS, SETTING_KEYS } from "../../domain/settings.ts";
+import type { Settings } from "../../domain/types.ts";
+import type { StoreFacade } from "../contract.ts";
+import { preferenceColumns } from "../records/preference.ts";
+import { cloudClient, mustSucceed, rowOf, rowsOf } from "./frame.ts";
+
+export const getSettings: StoreFacade["getSettings"] = async () => {
+  const cloud = await cloudClient();
+  const rows = await rowsOf(cloud.from("settings").select("key, value"));
+  const known = rows.filter(({ key }) => Object.hasOwn(DEFAULT_SETTINGS, String(key)));
+  const stored = Object.fromEntries(known.map(({ key, value }) => [key, value]));
+  return { ...DEFAULT_SETTINGS, ...stored } as Settings;
+};
+
+/** A setting given as null goes back to its default. */
+export const setSettings: StoreFacade["setSettings"] = async (patch) => {
+  const given = SETTING_KEYS.filter((key) => patch[key] !== undefined);
+  const cleared = given.filter((key) => patch[key] === null);
+  const rows = given.filter((key) => patch[key] !== null).map((key) => ({ key, value: patch[key] }));
+  if (given.length === 0) return;
+  const cloud = await cloudClient();
+  if (rows.length > 0) {
+    await mustSucceed(cloud.from("settings").upsert(rows, { onConflict: "user_id,key" }));
+  }
+  if (cleared.length > 0) await mustSucceed(cloud.from("settings").delete().in("key", cleared));
+};
+
+const PREFERENCE = "id, topic, text, source, updated_at";
+
+type Row = Parameters<typeof preferenceOf>[0];
+
+export const listPreferences: StoreFacade["listPreferences"] = async () => {
+  const cloud = await cloudClient();
+  const rows = await rowsOf(cloud.from("preferences").select(PREFERENCE).order("id"));
+  return rows
+    .map((row) => preferenceOf(row as Row))
+    .filter((preference) => preference !== null)
+    .sort(byTopic);
+};
+
+export const addPreference: StoreFacade["addPreference"] = async (input) => {
+  const cloud = await cloudClient();
+  const columns = { topic: input.topic, ...preferenceColumns(input) };
+  return preferenceOf(
+    (await rowOf(cloud.from("preferences").insert(columns).select(PREFERENCE).single())) as Row,
+  );
+};
+
+export const updatePreference: StoreFacade["updatePreference"] = async (preferenceId, patch) => {
+  const cloud = await cloudClient();
+  const changed = cloud.from("preferences").update(preferenceColumns(patch)).eq("id", preferenceId);
+  const row = await rowOf(changed.select(PREFERENCE).maybeSingle());
+  return row && preferenceOf(row as Row);
+};
+
+export const deletePreference: StoreFacade["deletePreference"] = async (preferenceId) => {
+  const cloud = await cloudClient();
+  const deleted = await rowsOf(cloud.from("preferences").delete().eq("id", preferenceId).select("id"));
+  return deleted.length > 0;
+};

@@ -1,0 +1,182 @@
+import { activeDevice } from "../../account/connection.ts";
+import { setTaskFolder, taskFolder } from "../../device/config.ts";
+import type { Outcome, Task } from "../../domain/types.ts";
+import { MODE } from "../../process/mode.ts";
+import type { StoreFacade } from "../contract.ts";
+import { clearUpAfterTask, keepFolder } from "../on-this-computer.ts";
+import type { Columns } from "../records/table.ts";
+import { EDGES, newSubtasks, newTask, SUBTASKS, TASKS, taskChange, taskOf } from "../records/task.ts";
+import {
+  allPages,
+  checkComputer,
+  cloudClient,
+  inChunks,
+  isUuid,
+  largest,
+  mustSucceed,
+  recordOf,
+  rowOf,
+  rowsOf,
+} from "./frame.ts";
+import { getProject } from "./projects.ts";
+
+const WITH_SUBTASKS = "*, subtasks(*)";
+
+function taskIn(row: Columns): Task {
+  const task = recordOf(TASKS, row);
+  const subtasks = (row.subtasks as Columns[])
+    .map((subtask) => recordOf(SUBTASKS, subtask))
+    .sort((a, b) => a.sort - b.sort || a.id - b.id);
+  return taskOf(task, MODE === "desktop" ? taskFolder("cloud", task.id) : null, subtasks);
+}
+
+/** Null is a place of its own: outside of all areas, or all projects. */
+const isPlace = (id: string | null | undefined) => !id || isUuid(id);
+
+export const listTasks: StoreFacade["listTasks"] = async ({ ids, areaId, projectId } = {}) => {
+  if (!isPlace(areaId) || !isPlace(projectId) || ids?.length === 0) return [];
+  const cloud = await cloudClient();
+  const read = (chunk?: number[]) =>
+    allPages(() => {
+      let tasks = cloud.from("tasks").select(WITH_SUBTASKS);
+      if (chunk) tasks = tasks.in("id", chunk);
+      for (const [column, id] of Object.entries({ area_id: areaId, project_id: projectId })) {
+        if (id !== undefined) tasks = id === null ? tasks.is(column, null) : tasks.eq(column, id);
+      }
+      return tasks.order("sort_order").order("id");
+    });
+  const tasks = (await (ids ? inChunks(ids, read) : read())).map(taskIn);
+  return tasks.sort((a, b) => a.sortOrder - b.sortOrder || a.id - b.id);
+};
+
+/** Takes an id, also as a text of digits, or a key in any case. */
+export const getTask: StoreFacade["getTask"] = async (ref) => {
+  const isId = /^\d+$/.test(String(ref));
+  if (isId && !Number.isSafeInteger(Number(ref))) return null;
+  const cloud = await cloudClient();
+  const tasks = cloud.from("tasks").select(WITH_SUBTASKS);
+  const task = isId ? tasks.eq("id", Number(ref)) : tasks.eq("key", String(ref).toUpperCase());
+  const row = await rowOf(task.maybeSingle());
+  return row && taskIn(row);
+};
+
+function checkRelated(projectId: string | null | undefined): void {
+  if (projectId && !isUuid(projectId)) throw new Error("Unknown project");
+}
+
+export const createTask: StoreFacade["createTask"] = async (input) => {
+  checkComputer(input.deviceId);
+  checkRelated(input.relatedProjectId);
+  const cloud = await cloudClient();
+  const { projectId = null } = input;
+  const inProject = cloud.from("tasks").select("sort_order");
+  const [project, last] = await Promise.all([
+    projectId ? getProject(projectId) : null,
+    largest(
+      "sort_order",
+      projectId ? inProject.eq("project_id", projectId) : inProject.is("project_id", null),
+    ),
+  ]);
+  // The database gives it its key.
+  const columns = { ...newTask(input, project), key: "", sort_order: last + 1 };
+  const row = (await rowOf(cloud.from("tasks").insert(columns).select(WITH_SUBTASKS).single()))!;
+  const subtasks = newSubtasks(input, Number(row.id));
+  if (subtasks.length > 0) row.subtasks = await rowsOf(cloud.from("subtasks").insert(subtasks).select());
+  return taskIn(row);
+};
+
+export const updateTask: StoreFacade["updateTask"] = async (taskId, patch) => {
+  keepFolder(patch.folder, (folder) => setTaskFolder("cloud", taskId, folder));
+  checkComputer(patch.deviceId);
+  checkRelated(patch.relatedProjectId);
+  const columns = taskChange(patch);
+  if (Object.keys(columns).length === 0) return;
+  const cloud = await cloudClient();
+  await mustSucceed(cloud.from("tasks").update(columns).eq("id", taskId));
+};
+
+/** Takes everything with it that belongs to the task, and the files that lie on this computer. */
+export const deleteTask: StoreFacade["deleteTask"] = async (taskId) => {
+  const cloud = await cloudClient();
+  const { deviceId } = MODE === "desktop" ? await activeDevice() : { deviceId: null };
+  const of = (table: string, columns: string) => cloud.from(table).select(columns).eq("task_id", taskId);
+  const [images, sessions, reports] = await Promise.all([
+    deviceId ? rowsOf(of("attachments", "file").eq("device_id", deviceId)) : [],
+    rowsOf(of("sessions", "id")),
+    rowsOf(of("reports", "diff")),
+  ]);
+  await mustSucceed(cloud.from("tasks").delete().eq("id", taskId));
+  if (MODE !== "desktop") return;
+  clearUpAfterTask("cloud", taskId, {
+    images: images.map(({ file }) => String(file)),
+    sessionIds: sessions.map(({ id }) => String(id)),
+    diffs: reports.map(({ diff }) => diff),
+  });
+};
+
+export const addSubtask: StoreFacade["addSubtask"] = async (taskId, title) => {
+  const cloud = await cloudClient();
+  const last = await largest("sort", cloud.from("subtasks").select("sort").eq("task_id", taskId));
+  const columns = { task_id: taskId, title: title.trim(), sort: last + 1 };
+  await mustSucceed(cloud.from("subtasks").insert(columns));
+};
+
+export const setSubtaskDone: StoreFacade["setSubtaskDone"] = async (subtaskId, done) => {
+  const cloud = await cloudClient();
+  await mustSucceed(cloud.from("subtasks").update({ done }).eq("id", subtaskId));
+};
+
+export const deleteSubtask: StoreFacade["deleteSubtask"] = async (subtaskId) => {
+  const cloud = await cloudClient();
+  await mustSucceed(cloud.from("subtasks").delete().eq("id", subtaskId));
+};
+
+const EDGE = Object.values(EDGES.columns).join();
+
+export const listEdges: StoreFacade["listEdges"] = async () => {
+  const cloud = await cloudClient();
+  const rows = await allPages(() => cloud.from("edges").select(EDGE).order("id"));
+  return rows.map((row) => recordOf(EDGES, row));
+};
+
+export const createEdge: StoreFacade["createEdge"] = async (fromTaskId, toTaskId) => {
+  if (fromTaskId === toTaskId) return null;
+  const cloud = await cloudClient();
+  const pair = { from_task_id: fromTaskId, to_task_id: toTaskId };
+  const options = { onConflict: Object.keys(pair).join(), ignoreDuplicates: true };
+  await mustSucceed(cloud.from("edges").upsert(pair, options));
+  const row = await rowOf(cloud.from("edges").select(EDGE).match(pair).maybeSingle());
+  return row && recordOf(EDGES, row);
+};
+
+export const deleteEdge: StoreFacade["deleteEdge"] = async (edgeId) => {
+  const cloud = await cloudClient();
+  await mustSucceed(cloud.from("edges").delete().eq("id", edgeId));
+};
+
+/** The tasks that their newest session handed back unfinished, with what it said. */
+export const heldOutcomes: StoreFacade["heldOutcomes"] = async () => {
+  const cloud = await cloudClient();
+  const unfinished = await allPages(() =>
+    cloud.from("reports").select("task_id").neq("outcome", "done").order("id"),
+  );
+  const taskIds = [...new Set(unfinished.map(({ task_id: id }) => Number(id)))];
+  const newestOf = async (table: string, columns: string, first: string) => {
+    const rows = await inChunks(taskIds, (chunk) =>
+      allPages(() =>
+        cloud.from(table).select(columns).in("task_id", chunk).order(first, { ascending: false }).order("id"),
+      ),
+    );
+    return Map.groupBy(rows, (row) => Number(row.task_id));
+  };
+  const [reports, sessions] = await Promise.all([
+    newestOf("reports", "id, task_id, outcome, session_id", "id"),
+    newestOf("sessions", "id, task_id, started_at", "started_at"),
+  ]);
+  const held = new Map<number, Outcome>();
+  for (const [taskId, [report]] of reports) {
+    const isNewest = report!.session_id === sessions.get(taskId)?.[0]?.id;
+    if (isNewest && report!.outcome !== "done") held.set(taskId, report!.outcome as Outcome);
+  }
+  return held;
+};
