@@ -367,13 +367,16 @@ create table account_copies (
 create table agent_logins (
   user_id uuid not null default auth.uid() references auth.users on delete cascade,
   id uuid not null default gen_random_uuid(),
+  -- What the agent asked the service for.
+  authorization_id text not null,
   client_id uuid not null,
-  client_name text not null default '',
+  client_name text not null,
   approved_at timestamptz not null default now(),
   can_control_computers boolean not null,
   -- The sign-in with which the agent took it up.
   session_id uuid unique,
   claimed_at timestamptz,
   revoked_at timestamptz,
-  primary key (user_id, id)
+  primary key (user_id, id),
+  unique (user_id, authorization_id)
 );
