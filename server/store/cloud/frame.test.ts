@@ -1,0 +1,51 @@
+import { beforeEach, expect, test } from "vitest";
+import { saveTasks } from "../../plan/repeats.ts";
+import { inAccount } from "../both-stores.testing.ts";
+import { store } from "../facade.ts";
+
+const account = inAccount();
+
+beforeEach(async () => {
+  await account.begin();
+});
+
+/** The requests for rows that `work` makes. */
+async function requestsOf(work: () => Promise<unknown>) {
+  const before = account.cloud.requests.length;
+  await work();
+  return account.cloud.requests.slice(before).filter(({ line }) => line.includes("/rest/"));
+}
+
+const row = (at: number) => ({ title: `Task ${at}`, created_at: "", updated_at: "", sort_order: at });
+
+async function fill(tasks: number): Promise<number[]> {
+  const { accountRows } = await import("../../account/client.ts");
+  const rows = Array.from({ length: tasks }, (_, at) => row(at));
+  const made = await accountRows().from("tasks").insert(rows).select("id").throwOnError();
+  return made.data.map(({ id }) => id);
+}
+
+test("long lists are read in pages, and asked for in pieces", async () => {
+  const first = await fill(1000);
+  expect(await requestsOf(() => store.listTasks())).toHaveLength(2);
+  await fill(1);
+  expect(await requestsOf(() => store.listTasks())).toHaveLength(2);
+  expect((await store.listTasks()).map(({ sortOrder }) => sortOrder).at(-1)).toBe(999);
+  expect(await requestsOf(() => store.reportsForTasks(first.slice(0, 250)))).toHaveLength(3);
+  expect(await requestsOf(() => store.listTasks({ areaId: "work" }))).toHaveLength(0);
+});
+
+test("nothing is asked for before the code was given, and what doesn't answer is called so", async () => {
+  account.cloud.failNext("GET /rest/v1/areas", { status: 502, code: "", message: "<html>" });
+  await expect(store.listAreas()).rejects.toThrow("Tavrenly Cloud doesn't answer. Try again in a moment.");
+  await account.begin({ code: "due" });
+  const refused = () => expect(store.listAreas()).rejects.toThrow("Sign in to Tavrenly first.");
+  expect(await requestsOf(refused)).toEqual([]);
+});
+
+test("a repeating task stays open, with its rule, when its next one can't be written", async () => {
+  const { id } = await store.createTask({ title: "Water the plants", repeat: "week" });
+  account.cloud.failNext("POST /rest/v1/tasks", { message: "The disk is full." });
+  await expect(saveTasks(new Map([[id, { status: "done" }]]))).rejects.toThrow("The disk is full.");
+  expect(await store.getTask(id)).toMatchObject({ status: "todo", repeat: "week" });
+});

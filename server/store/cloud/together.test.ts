@@ -1,0 +1,39 @@
+import { expect, test } from "vitest";
+import type { StoreFacade } from "../contract.ts";
+import { inOrder } from "./together.ts";
+
+test("changes of different records are sent side by side, all else in its order", async () => {
+  const rounds: string[][] = [];
+  let round: string[] = [];
+  const operation = (name: string) => async (id: unknown) => {
+    if (round.length === 0) rounds.push(round);
+    round.push(`${name} ${id}`);
+    await new Promise(setImmediate);
+    round = [];
+    return id;
+  };
+  const names = ["updateTask", "addSubtask", "addSessionEvent", "updateSession"];
+  const operations = Object.fromEntries(names.map((name) => [name, operation(name)]));
+  const together = inOrder(operations as unknown as StoreFacade);
+
+  const answers = await together(
+    ["updateTask", 1, {}],
+    ["updateTask", 2, {}],
+    ["addSessionEvent", "1", "done"],
+    ["updateSession", "1", {}],
+    ["updateTask", 3, {}],
+    ["addSubtask", 3, "Step"],
+    ["addSubtask", 4, "Step"],
+  );
+  expect(answers).toEqual([1, 2, "1", "1", 3, 3, 4]);
+  expect(rounds).toEqual([
+    ["updateTask 1", "updateTask 2", "addSessionEvent 1"],
+    ["updateSession 1", "updateTask 3"],
+    ["addSubtask 3"],
+    ["addSubtask 4"],
+  ]);
+  rounds.length = 0;
+  const many = Array.from({ length: 45 }, (_, id) => ["updateTask", id, {}] as const);
+  await together(...many);
+  expect(rounds.map((ids) => ids.length)).toEqual([20, 20, 5]);
+});
