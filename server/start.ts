@@ -1,7 +1,4 @@
-import { join } from "node:path";
 import { signInNews } from "./account/sign-in-news.ts";
-import { dataDir } from "./device/data-dir.ts";
-import { removeUnfinished } from "./device/protected-files.ts";
 import { clearApprovals } from "./sessions/approvals.ts";
 import { startBackground } from "./sessions/background.ts";
 import { printUnlockAddress, startedByHand } from "./unlock.ts";
@@ -12,7 +9,6 @@ export function start(): void {
     signInNews.listen((change) => {
       if (change === "ended") clearApprovals();
     });
-    for (const folder of ["", "diffs", "attachments"]) removeUnfinished(join(dataDir(), folder));
     startBackground();
     if (startedByHand()) printUnlockAddress();
   } catch (failure) {

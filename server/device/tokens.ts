@@ -1,13 +1,6 @@
 import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
 import { nowStamp } from "../domain/dates.ts";
-import {
-  deviceConfig,
-  newOwnerToken,
-  type SessionToken,
-  updateDevice,
-  updateDeviceAtOnce,
-} from "./config.ts";
-import { forgetSessionFiles } from "./session-files.ts";
+import { deviceConfig, newOwnerToken, type SessionToken, updateDevice } from "./config.ts";
 
 /** Who presents a token: the user, or the agent of one session. */
 export type Principal = { kind: "owner" } | { kind: "session"; sessionId: string; taskId: number };
@@ -18,11 +11,7 @@ const LIFETIME_MS = 24 * 60 * 60 * 1000;
 export function issueSessionToken(sessionId: string, taskId: number): string {
   const token = `tns_${randomBytes(32).toString("base64url")}`;
   const entry = { sessionId, taskId, issuedAt: nowStamp(), expires: Date.now() + LIFETIME_MS };
-  const key = digest(token).toString("hex");
-  forgetOld();
-  updateDevice(({ sessionTokens }) => ({
-    sessionTokens: { ...tokensBut(sessionTokens, [sessionId]), [key]: entry },
-  }));
+  updateDevice({ sessionTokens: { ...tokensBut([sessionId]), [digest(token).toString("hex")]: entry } });
   return token;
 }
 
@@ -33,26 +22,14 @@ export function rotateOwnerToken(): string {
   return ownerToken;
 }
 
-export function revokeSessionTokens(sessionIds: readonly string[]): void {
-  updateDeviceAtOnce(({ sessionTokens }) => {
-    const kept = tokensBut(sessionTokens, sessionIds);
-    return Object.keys(kept).length < Object.keys(sessionTokens).length ? { sessionTokens: kept } : null;
-  });
+export function revokeSessionTokens(sessionIds: string[]): void {
+  const kept = tokensBut(sessionIds);
+  const { sessionTokens } = deviceConfig();
+  if (Object.keys(kept).length < Object.keys(sessionTokens).length) updateDevice({ sessionTokens: kept });
 }
 
 export function revokeAllSessionTokens(): void {
-  updateDeviceAtOnce(({ sessionTokens }) =>
-    Object.keys(sessionTokens).length > 0 ? { sessionTokens: {} } : null,
-  );
-}
-
-/** Nobody presents the tokens of sessions that just stopped, which would keep them and what they were started with. */
-function forgetOld(): void {
-  const old = Object.values(deviceConfig().sessionTokens).filter(({ expires }) => !(expires > Date.now()));
-  if (old.length === 0) return;
-  const ids = old.map(({ sessionId }) => sessionId);
-  revokeSessionTokens(ids);
-  forgetSessionFiles(ids);
+  if (Object.keys(deviceConfig().sessionTokens).length > 0) updateDevice({ sessionTokens: {} });
 }
 
 export function principalFor(token: string): Principal | null {
@@ -76,10 +53,9 @@ export function principalOf(headers: Headers): Principal | null {
   return principalFor(token);
 }
 
-function tokensBut(tokens: Record<string, SessionToken>, sessionIds: readonly string[]) {
-  return Object.fromEntries(
-    Object.entries(tokens).filter(([, { sessionId }]) => !sessionIds.includes(sessionId)),
-  );
+function tokensBut(sessionIds: string[]): Record<string, SessionToken> {
+  const entries = Object.entries(deviceConfig().sessionTokens);
+  return Object.fromEntries(entries.filter(([, { sessionId }]) => !sessionIds.includes(sessionId)));
 }
 
 const digest = (token: string) => createHash("sha256").update(token).digest();

@@ -245,7 +245,7 @@ create table devices (
   platform text not null,
   -- The sign-in that this computer uses.
   session_id uuid,
-  remote_start text not null default 'off',
+  remote_start text not null default 'ask',
   remote_code boolean not null default true,
   agents jsonb not null default '{}',
   created_at timestamptz not null default now(),

@@ -17,6 +17,8 @@ beforeAll(async () => {
 });
 afterAll(() => database.close());
 
+const ROW_RULES = /row-level security/;
+
 /** Somebody who may control computers, signed in at one for longer than a code counts as new. */
 async function withAuthenticator() {
   const user = await signUp(database);
@@ -87,4 +89,169 @@ test("Only who finished signing in to an account reads its rows, an agent no key
     await tx.query("set local role anon");
     await expect(tx.query("select from areas")).rejects.toThrow("permission denied");
   });
+});
+
+test("Computers are controlled with an authenticator from before the sign-in, and by agents that such a person let in", async () => {
+  const { user, person } = await withAuthenticator();
+  const newer = await addAuthenticator(database, user, { age: 60 });
+  const backupCode = await addAuthenticator(database, user, { type: "recovery_code" });
+  const plain = await signUp(database);
+  const plainPerson = await signIn(database, { user: plain });
+  const askers = {
+    person,
+    agent: (await connect(person, user)).agent,
+    withNewer: await signIn(database, { user, factor: newer, age: 600 }),
+    withBackupCode: await signIn(database, { user, factor: backupCode, age: 600 }),
+    plainPerson,
+    plainAgent: (await connect(plainPerson, plain)).agent,
+  };
+  const may = Object.entries(askers).map(async ([name, asker]) => [
+    name,
+    await asker.value("select can_control_computers()"),
+  ]);
+  expect(Object.fromEntries(await Promise.all(may))).toEqual({
+    person: true,
+    agent: true,
+    withNewer: false,
+    withBackupCode: false,
+    plainPerson: false,
+    plainAgent: false,
+  });
+  await expect(plainPerson.rows("select register_device('Desk', 'windows')")).rejects.toThrow(
+    "two-factor code first",
+  );
+});
+
+test("A request to a computer wants a new code unless the computer does without, and agents only ask for new sessions", async () => {
+  const { user, person, again } = await withAuthenticator();
+  const { agent } = await connect(person, user);
+  const device_id = await person.value("select register_device('Desk', 'windows')");
+  const request = { device_id, task_id: 1, agent: "claude", requested_via: "web" };
+  const fromAgent = { ...request, requested_via: "agent" };
+
+  await expect(person.insert("launch_requests", request)).rejects.toThrow(ROW_RULES);
+  const sent = await (await again({ codeAge: 200 })).insert("launch_requests", request);
+  expect(sent).toMatchObject({ status: "pending", fresh_code: true });
+  expect(Number(sent.expires_at) - Number(sent.requested_at)).toBe(600_000);
+  await expect(agent.insert("launch_requests", fromAgent)).rejects.toThrow(ROW_RULES);
+
+  await person.rows("update devices set remote_code = false");
+  expect(await person.insert("launch_requests", request)).toMatchObject({ fresh_code: false });
+  await expect(person.insert("launch_requests", { ...request, fresh_code: true })).rejects.toThrow(
+    "permission denied",
+  );
+  expect(await agent.insert("launch_requests", fromAgent)).toMatchObject({ fresh_code: false });
+  const folder = { device_id, task_id: 1, folder: "D:\\house" };
+  expect(await agent.insert("folder_requests", { ...folder, requested_via: "agent" })).toBeDefined();
+  const refused = [
+    agent.insert("launch_requests", request),
+    agent.insert("launch_requests", { ...fromAgent, kind: "resume" }),
+    agent.insert("folder_requests", { ...folder, requested_via: "web" }),
+  ];
+  await Promise.all(refused.map((insert) => expect(insert).rejects.toThrow(ROW_RULES)));
+
+  const settle = "update launch_requests set status = $1 where id = $2 returning status";
+  expect(await agent.rows(settle, "denied", sent.id)).toEqual([]);
+  expect(await person.rows(settle, "launched", sent.id)).toHaveLength(1);
+  expect(await person.rows(settle, "denied", sent.id)).toEqual([]);
+  await person.rows("select revoke_device($1)", device_id);
+  await expect((await again({ codeAge: 1 })).insert("launch_requests", request)).rejects.toThrow(ROW_RULES);
+});
+
+test("An ask is answered once and in time: on its computer, or elsewhere with a new code if it may be", async () => {
+  const { user, person, again } = await withAuthenticator();
+  const { agent } = await connect(person, user);
+  const { session_id, device_id } = await fillAccount(await again({ codeAge: 1 }));
+  await person.rows("select claim_device($1)", device_id);
+  const elsewhere = await again();
+  const withCode = await again({ codeAge: 1 });
+  const ask = async (more = {}) => {
+    const question = { session_id, device_id, kind: "question", text: "Red?", expires_at: "2099-01-01" };
+    return (await person.insert("session_asks", { ...question, remote_ok: true, ...more })).id;
+  };
+  const answer = async (asker: Asker, id: unknown) =>
+    asker.value(
+      "update session_asks set status = 'answered', answer = 'Yes' where id = $1 returning answered_via",
+      id,
+    );
+  const tooLate = "This was answered already, or the agent stopped waiting for it.";
+
+  const onlyHere = await ask({ remote_ok: false });
+  await expect(answer(withCode, onlyHere)).rejects.toThrow(ROW_RULES);
+  expect(await answer(person, onlyHere)).toBe("computer");
+
+  const anywhere = await ask();
+  await expect(answer(agent, anywhere)).rejects.toThrow(ROW_RULES);
+  await expect(answer(elsewhere, anywhere)).rejects.toThrow(ROW_RULES);
+  await expect(agent.rows("update session_asks set answer = 'Yes' where id = $1", anywhere)).rejects.toThrow(
+    ROW_RULES,
+  );
+  expect(await answer(withCode, anywhere)).toBe("elsewhere");
+  await expect(answer(person, anywhere)).rejects.toThrow(tooLate);
+  await expect(answer(person, await ask({ expires_at: "2020-01-01" }))).rejects.toThrow(tooLate);
+});
+
+test("A computer that signs in again stays the same one, and signing it out ends what waits for it", async () => {
+  const { user, person, again } = await withAuthenticator();
+  const { agent } = await connect(person, user);
+  const { device_id } = await fillAccount(await again({ codeAge: 1 }));
+  const second = await person.value("select register_device('Laptop', 'windows')");
+  const defaults = () => person.rows("select name from devices where is_default");
+  expect(await defaults()).toEqual([{ name: "Desk" }]);
+  await person.rows("update devices set is_default = true where id = $1", second);
+  expect(await defaults()).toEqual([{ name: "Laptop" }]);
+  expect(await agent.rows("update devices set remote_start = 'auto' returning id")).toEqual([]);
+
+  const later = await again();
+  await later.rows("select claim_device($1)", device_id);
+  await expect(agent.rows("select revoke_device($1)", device_id)).rejects.toThrow("two-factor code first");
+  await person.rows("select revoke_device($1)", device_id);
+  expect(await later.rows("select id from devices")).toEqual([]);
+  for (const table of ["launch_requests", "folder_requests", "task_note_requests", "session_asks"]) {
+    expect(await person.rows(`select status from ${table}`), table).toEqual([{ status: "expired" }]);
+  }
+  const gone = "That computer isn't signed in to Tavrenly.";
+  await expect(person.rows("select claim_device($1)", device_id)).rejects.toThrow(gone);
+  expect(await person.rows("update devices set name = 'Old' where id = $1 returning id", device_id)).toEqual(
+    [],
+  );
+});
+
+test("An agent stays connected until a person ends it, also when somebody enters a code", async () => {
+  const { user, factor, person } = await withAuthenticator();
+  const { agent, client, login } = await connect(person, user);
+  const approved = await person.value("select approve_agent_login($1)", client);
+  expect(approved).toEqual({ login, redirect_uri: "http://localhost:9/back" });
+  await expect(agent.rows("select approve_agent_login($1)", client)).rejects.toThrow("two-factor code first");
+  await expect(person.rows("select approve_agent_login('other')")).rejects.toThrow("expired");
+
+  const unfinished = await signIn(database, { user });
+  await database.transaction(async (tx) => {
+    await tx.query("update auth.sessions set aal = 'aal2', factor_id = $2 where id = $1", [
+      person.session,
+      factor,
+    ]);
+    await tx.query("delete from auth.sessions where user_id = $1 and aal = 'aal1'", [user]);
+  });
+  expect(await lookUp(database, "select count(*) from auth.sessions where id = $1", unfinished.session)).toBe(
+    0,
+  );
+  expect(await agent.value("select count(*) from areas")).toBe(5);
+
+  const neverTaken = await askForLogin(database);
+  await person.rows("select approve_agent_login($1)", neverTaken);
+  const connected = () =>
+    person.rows("select client_name, claimed_at is not null as claimed from connected_agents()");
+  expect(await connected()).toEqual([
+    { client_name: "Claude", claimed: true },
+    { client_name: "Claude", claimed: false },
+  ]);
+  await database.exec("update agent_logins set approved_at = approved_at - interval '11 minutes'");
+  expect(await connected()).toEqual([{ client_name: "Claude", claimed: true }]);
+  const late = await signIn(database, { user, client: neverTaken });
+  expect(await late.rows("select id from areas")).toEqual([]);
+
+  await person.rows("select revoke_agent_login($1)", login);
+  expect(await agent.rows("select id from areas")).toEqual([]);
+  await expect(person.rows("select revoke_agent_login($1)", login)).rejects.toThrow("already disconnected");
 });
