@@ -1,5 +1,4 @@
 import { type NextRequest, NextResponse } from "next/server";
-import { readWebSession } from "./account/connection.ts";
 import { guardDesktop } from "./app/guard/desktop.ts";
 import { guardWeb } from "./app/guard/web.ts";
 import { MODE } from "./process/mode.ts";
@@ -8,7 +7,7 @@ import { MODE } from "./process/mode.ts";
 const MOST_BYTES = 10 * 2 ** 20;
 
 export async function proxy(request: NextRequest) {
-  const verdict = MODE === "web" ? await guardWeb(request, readWebSession) : guardDesktop(request);
+  const verdict = MODE === "web" ? await hosted(request) : guardDesktop(request);
   if ("answer" in verdict) return verdict.answer;
   if (Number(request.headers.get("content-length")) > MOST_BYTES) {
     return NextResponse.json({ error: "That is too long to be saved." }, { status: 413 });
@@ -17,6 +16,12 @@ export async function proxy(request: NextRequest) {
   for (const [name, value] of verdict.pass.response) response.headers.set(name, value);
   for (const cookie of verdict.pass.cookies) response.cookies.set(cookie);
   return response;
+}
+
+async function hosted(request: Request) {
+  // The desktop's requests need nothing of it.
+  const { readWebSession } = await import("./account/web-client.ts");
+  return guardWeb(request, readWebSession);
 }
 
 // Static files pass by: a browser asks for some of them without any cookie.

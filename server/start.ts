@@ -6,9 +6,8 @@ import { printUnlockAddress, startedByHand } from "./unlock.ts";
 /** Starts the server's own work. */
 export function start(): void {
   try {
-    signInNews.listen((change) => {
-      if (change === "ended") clearApprovals();
-    });
+    // What waits for the user's leave is about the plan from before.
+    signInNews.listen(clearApprovals);
     startBackground();
     if (startedByHand()) printUnlockAddress();
   } catch (failure) {

@@ -75,7 +75,7 @@ test("what ends with a sign-in on this computer is told, and its file goes", asy
   await signIn();
   writeFileSync(file(), JSON.stringify({ ...JSON.parse(readFileSync(file(), "utf8")), other: "kept" }));
   issueSessionToken("0123456789abcdef", 1);
-  await supabase().auth.signOut({ scope: "local" });
+  await (await supabase()).auth.signOut({ scope: "local" });
   expect(JSON.parse(readFileSync(file(), "utf8"))).toEqual({ other: "kept" });
   expect(told).toContain("ended");
   expect(deviceConfig().sessionTokens).toEqual({});
@@ -83,11 +83,11 @@ test("what ends with a sign-in on this computer is told, and its file goes", asy
 
   updateDevice({ withoutAccount: true });
   const { email, password } = await cloud.signIn();
-  await supabase().auth.signInWithPassword({ email, password });
+  await (await supabase()).auth.signInWithPassword({ email, password });
   expect(told.at(-1)).toBe("began");
   expect(deviceConfig().withoutAccount).toBe(false);
   writeFileSync(file(), JSON.stringify({ ...JSON.parse(readFileSync(file(), "utf8")), other: undefined }));
-  await supabase().auth.signOut({ scope: "local" });
+  await (await supabase()).auth.signOut({ scope: "local" });
   expect(existsSync(file())).toBe(false);
 });
 

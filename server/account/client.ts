@@ -1,73 +1,40 @@
-import { createClient, type SupabaseClient, type User } from "@supabase/supabase-js";
-import { deviceConfig, updateDevice } from "../device/config.ts";
-import { revokeAllSessionTokens } from "../device/tokens.ts";
-import { readJson, recordOf } from "../domain/json.ts";
+import { createClient, type SupabaseClient } from "@supabase/supabase-js";
+import { MODE } from "../process/mode.ts";
 import { processWide } from "../process/process-wide.ts";
+import { desktopClient, endKeptSignIn, keptSignIn } from "./desktop-client.ts";
 import { NotSignedIn, UNVERIFIED } from "./not-signed-in.ts";
-import { supabaseConfig } from "./service.ts";
-import { sessionFile } from "./session-file.ts";
-import { signInNews } from "./sign-in-news.ts";
+import { CLIENT_OPTIONS, inTime, supabaseConfig } from "./service.ts";
 
-/** Past this the sign-in service counts as out of reach. The client itself would try for half a minute. */
-const PATIENCE = 4000;
+const ofRequest = () => import("./web-client.ts");
 
-async function inTime<T>(asked: Promise<T>): Promise<T> {
-  let timer: NodeJS.Timeout | undefined;
-  const late = new Promise<never>((_, reject) => {
-    timer = setTimeout(() => reject(new NotSignedIn(UNVERIFIED)), PATIENCE);
-  });
-  try {
-    return await Promise.race([asked, late]);
-  } finally {
-    clearTimeout(timer);
-  }
-}
+/** The client for signing in: this computer's, or that of the request to the hosted service. */
+export const supabase = async (): Promise<SupabaseClient> =>
+  MODE === "desktop" ? desktopClient() : (await ofRequest()).requestClient();
 
-/** This computer's client for signing in, one for the whole process. */
-export const supabase = (): SupabaseClient => processWide("desktop-client", newClient);
+/** Who is signed in, as the service knows them, with what the token claims. */
+export const currentSignIn = async () =>
+  MODE === "desktop" ? keptSignIn() : (await ofRequest()).requestSignIn();
 
-function newClient(): SupabaseClient {
-  const { url, key } = supabaseConfig();
-  const client = createClient(url, key, {
-    auth: {
-      storage: sessionFile,
-      flowType: "pkce",
-      detectSessionInUrl: false,
-      // It is refreshed on use.
-      autoRefreshToken: false,
-      experimental: { recoveryCodes: true, appendPkceFlowIdToRedirects: true },
-    },
-  });
-  client.auth.onAuthStateChange((event) => {
-    if (event === "SIGNED_OUT") {
-      revokeAllSessionTokens();
-      signInNews.tell("ended");
-    }
-    if (event === "SIGNED_IN") {
-      // After a later sign-out the user is asked again.
-      if (deviceConfig().withoutAccount) updateDevice({ withoutAccount: false });
-      signInNews.tell("began");
-    }
-  });
-  return client;
-}
+/** Ends the sign-in on this computer or in this browser. */
+export const endSignIn = async (): Promise<void> =>
+  MODE === "desktop" ? endKeptSignIn() : (await ofRequest()).endRequestSignIn();
 
 /** A client for one sign-in beside the one that is kept. Nothing of it stays. */
 export function passingClient(): SupabaseClient {
   const { url, key } = supabaseConfig();
-  return createClient(url, key, {
-    auth: { persistSession: false, autoRefreshToken: false, detectSessionInUrl: false },
-  });
+  const auth = { persistSession: false, autoRefreshToken: false, detectSessionInUrl: false };
+  return createClient(url, key, { ...CLIENT_OPTIONS, auth });
 }
 
-/** This computer's client for the account's rows. */
+/** The client for the account's rows. It asks for each request who is signed in, so that one serves everybody. */
 export const accountRows = (): SupabaseClient =>
-  processWide("desktop-rows", () => {
+  processWide("account-rows", () => {
     const { url, key } = supabaseConfig();
     return createClient(url, key, {
       // The client for signing in would ask without the user once a sign-in can't be renewed: for an empty plan.
       accessToken: async () => {
-        const { data } = await inTime(supabase().auth.getSession());
+        const { auth } = await supabase();
+        const { data } = await inTime(auth.getSession());
         if (!data.session) throw new NotSignedIn(UNVERIFIED);
         return data.session.access_token;
       },
@@ -75,7 +42,6 @@ export const accountRows = (): SupabaseClient =>
       global: { fetch: sendClean },
     });
   });
-
 /** An escape in JSON. Halves of an emoji are the only surrogates that are written as one. */
 const ESCAPE = /\\(?:u0000|ud[89a-f][0-9a-f]{2}|.)/g;
 
@@ -89,27 +55,3 @@ const sendClean: typeof fetch = (address, request) => {
     }),
   });
 };
-
-type Claims = Record<string, unknown> & { sub: string; session_id: string };
-
-function claimsOf(token: string): Claims | null {
-  const payload = Buffer.from(token.split(".")[1] ?? "", "base64url").toString();
-  const claims = recordOf(readJson(payload));
-  const { sub, session_id: session } = claims ?? {};
-  return typeof sub === "string" && typeof session === "string" && session ? (claims as Claims) : null;
-}
-
-/** Whose sign-in this computer keeps, as the service knows them, with what the token claims. Null without one. */
-export const keptSignIn = () => inTime(verify());
-
-async function verify(): Promise<{ user: User; claims: Claims } | null> {
-  const { auth } = supabase();
-  const { data, error } = await auth.getSession();
-  if (error) throw new NotSignedIn(UNVERIFIED);
-  if (!data.session) return null;
-  const claims = claimsOf(data.session.access_token);
-  if (!claims) throw new NotSignedIn("Your Tavrenly sign-in could not be read. Sign out and sign in again.");
-  const answer = await auth.getUser(data.session.access_token);
-  if (answer.data.user?.id !== claims.sub) throw new NotSignedIn(UNVERIFIED);
-  return { user: answer.data.user, claims };
-}

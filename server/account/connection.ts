@@ -1,22 +1,8 @@
-import type { SupabaseClient } from "@supabase/supabase-js";
-import { type DeviceConfig, deviceConfig, deviceFor } from "../device/config.ts";
+import { type DeviceConfig, deviceConfig, deviceFor, deviceOfVisitor } from "../device/config.ts";
 import { MODE } from "../process/mode.ts";
 import { oncePerRequest } from "../process/request.ts";
 import { NotSignedIn } from "./not-signed-in.ts";
 import { keptSession } from "./session-file.ts";
-
-/** Laid over whatever the cloud client asks for, so a session cookie never reaches a script or a plain connection. */
-export const COOKIE_OPTIONS = { httpOnly: true, secure: true, sameSite: "lax", path: "/" } as const;
-
-export type RenewedCookie = {
-  name: string;
-  value: string;
-  maxAge?: number;
-  expires?: Date;
-} & Partial<typeof COOKIE_OPTIONS>;
-
-/** What a request's session cookies say; reading them may renew them. */
-export type WebSession = { signedIn: boolean; cookies: RenewedCookie[]; headers: Record<string, string> };
 
 export type Factor = {
   id: string;
@@ -46,24 +32,20 @@ const COMPUTER_MFA_REQUIRED =
   "Set up two-factor sign-in in Settings → Security to start sessions or control computers. " +
   "Your planner and MCP connections are available without it.";
 
-/** The client for signing in. A planner without an account doesn't carry it. */
-export const supabase = async (): Promise<SupabaseClient> => (await import("./client.ts")).supabase();
+/** A planner without an account doesn't carry the cloud's client. */
+const client = () => import("./client.ts");
 
-/** The client for the account's rows. */
-export const accountRows = async (): Promise<SupabaseClient> => (await import("./client.ts")).accountRows();
+export const supabase = async () => (await client()).supabase();
 
-/** A client for one sign-in beside the one that is kept. Nothing of it stays. */
-export const passingClient = async (): Promise<SupabaseClient> =>
-  (await import("./client.ts")).passingClient();
-
-/** Who is signed in as of now. Code that has just changed the sign-in asks here; all else asks `authState`. */
-export async function readAuthState(): Promise<AuthState | null> {
-  if (MODE === "web" || !keptSession()) return null;
-  // A planner without an account doesn't carry the cloud's client.
-  const { keptSignIn } = await import("./client.ts");
-  const signIn = await keptSignIn();
+/** Who is signed in, read once for each request. */
+export const authState = oncePerRequest(async (): Promise<AuthState | null> => {
+  if (MODE === "desktop" && !keptSession()) return null;
+  const signIn = await (await client()).currentSignIn();
   return signIn && stateOf(signIn.user, signIn.claims);
-}
+});
+
+/** Who is signed in as of now, for code that has just changed it. What follows in its request knows it too. */
+export const readAuthState = () => authState.anew();
 
 function stateOf(user: AuthState["user"], claims: Record<string, unknown>): AuthState {
   const verified = (user.factors ?? []).filter(({ status }) => status === "verified");
@@ -78,9 +60,6 @@ function stateOf(user: AuthState["user"], claims: Record<string, unknown>): Auth
     clientId: typeof claims.client_id === "string" && claims.client_id ? claims.client_id : null,
   };
 }
-
-/** Who is signed in, read once for each request. */
-export const authState = oncePerRequest(readAuthState);
 
 export function canUsePlanner(state: AuthState | null): boolean {
   return state !== null && !state.clientId && (state.aal === "aal2" || !state.mfaEnabled);
@@ -107,7 +86,13 @@ export const computerAccessProblem = oncePerRequest(async (): Promise<string | n
   if (!state) return MODE === "desktop" ? null : new NotSignedIn().message;
   if (!state.clientId && !state.mfaEnabled) return COMPUTER_MFA_REQUIRED;
   if (!state.clientId && state.aal !== "aal2") return CODE_PENDING;
-  return "Couldn't verify access to computers. Try again in a moment.";
+  // Why a request failed is no matter here: nobody starts anything then.
+  const { data, error } = await (await client()).accountRows().rpc("can_control_computers");
+  if (error) return "Couldn't verify access to computers. Try again in a moment.";
+  if (data === true) return null;
+  return state.clientId
+    ? "This connection has planner access only. Set up two-factor sign-in, sign in again, then reconnect it to control computers."
+    : "To control computers after setting up two-factor sign-in, sign out and sign in again with your code.";
 });
 
 /** Whether stored records are the cloud account's rather than this computer's. */
@@ -123,10 +108,5 @@ export async function activeDevice(): Promise<DeviceConfig> {
     return deviceConfig();
   }
   if (!state.clientId && !canUsePlanner(state)) throw new NotSignedIn(CODE_PENDING);
-  return deviceFor(state.user.id);
-}
-
-/** The sign-in that the cookies of a request to the hosted service carry, renewed when it is due. */
-export async function readWebSession(_request: Request): Promise<WebSession> {
-  return { signedIn: false, cookies: [], headers: {} };
+  return MODE === "web" ? deviceOfVisitor(state.user.id) : deviceFor(state.user.id);
 }

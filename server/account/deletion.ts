@@ -2,7 +2,7 @@ import type { SupabaseClient } from "@supabase/supabase-js";
 import type { ActionResult } from "../domain/types.ts";
 
 import { refusedStepUp, STEP_UP_REFUSED, verifyCode } from "./codes.ts";
-import { accountRows, passingClient, requirePlannerAccess, supabase } from "./connection.ts";
+import { requirePlannerAccess, supabase } from "./connection.ts";
 import { cleanEmail } from "./email.ts";
 import { authErrorText, refusedBy } from "./refusals.ts";
 import { callbackUrl } from "./routing.ts";
@@ -38,8 +38,11 @@ export async function deleteAccount(proof: string, typedEmail: string): Promise<
 
   const problem = mfaEnabled ? await verifyCode(await supabase(), proof) : null;
   if (problem) return { ok: false, error: problem };
+  const { accountRows, passingClient } = await import("./client.ts");
   const refusal =
-    mfaEnabled || !proof ? await erase(await accountRows()) : await eraseByPassword(user.id, email, proof);
+    mfaEnabled || !proof
+      ? await erase(accountRows())
+      : await eraseByPassword(passingClient(), user.id, email, proof);
   if (!refusal) return signOut();
   if (refusal === WRONG_PASSWORD) return { ok: false, error: refusal };
   if (refusedStepUp(refusal) || /fresh|recent|authentication/i.test(refusal)) {
@@ -51,8 +54,12 @@ export async function deleteAccount(proof: string, typedEmail: string): Promise<
 const erase = async (client: SupabaseClient) => (await client.rpc("delete_account")).error?.message;
 
 /** The password signs in once more, beside the sign-in here, since only a new sign-in may delete. */
-async function eraseByPassword(userId: string, email: string, password: string): Promise<string | undefined> {
-  const client = await passingClient();
+async function eraseByPassword(
+  client: SupabaseClient,
+  userId: string,
+  email: string,
+  password: string,
+): Promise<string | undefined> {
   try {
     const { data } = await client.auth.signInWithPassword({ email, password });
     return data.user?.id === userId ? await erase(client) : WRONG_PASSWORD;

@@ -1,3 +1,6 @@
+import type { SupabaseClientOptions } from "@supabase/supabase-js";
+import { NotSignedIn, UNVERIFIED } from "./not-signed-in.ts";
+
 /** The cloud service. Its product addresses end in `.example`, which reaches nobody, until the service exists. */
 export const supabaseConfig = () => ({
   url: process.env.SUPABASE_URL || "https://cloud.tavrenly.example",
@@ -15,3 +18,32 @@ export function cloudOrigin(): string {
 
 /** The hosted MCP endpoint, to which a signed-in desktop connects its agents. */
 export const cloudMcpUrl = () => `${cloudOrigin()}/api/mcp`;
+
+/** Past this the sign-in service counts as out of reach. Its client itself would try for half a minute. */
+const PATIENCE = 4000;
+
+export async function inTime<T>(asked: Promise<T>): Promise<T> {
+  let timer: NodeJS.Timeout | undefined;
+  const late = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new NotSignedIn(UNVERIFIED)), PATIENCE);
+  });
+  try {
+    return await Promise.race([asked, late]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/** What a person asked for may take longer: the service sends some e-mails before it answers. */
+const LONGEST_ANSWER = 10_000;
+
+/** How the clients for signing in reach the service. */
+export const CLIENT_OPTIONS = {
+  auth: {
+    flowType: "pkce",
+    experimental: { recoveryCodes: true, appendPkceFlowIdToRedirects: true },
+  },
+  global: {
+    fetch: (address, request) => fetch(address, { ...request, signal: AbortSignal.timeout(LONGEST_ANSWER) }),
+  },
+} as const satisfies SupabaseClientOptions<"public">;

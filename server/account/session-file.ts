@@ -7,6 +7,9 @@ const path = () => join(dataDir(), "session.json");
 /** What the cloud's client keeps of this computer's sign-in, by names of its own. Null when it keeps nothing. */
 export const keptSession = () => readSecureJson(path()) as Record<string, string> | null;
 
+/** Also when it can't be read. */
+export const forgetSession = () => removeFile(path());
+
 /** Keeps it across restarts. */
 export const sessionFile = {
   getItem: (name: string): string | null => keptSession()?.[name] ?? null,

@@ -83,6 +83,9 @@ function defaults(): DeviceConfig {
   };
 }
 
+/** What a visitor of the hosted service gets. Nobody keeps it: each would replace the one before. */
+export const deviceOfVisitor = (userId: string): DeviceConfig => ({ ...defaults(), userId });
+
 const configFile = () => join(dataDir(), "device.json");
 
 const held = processWide("device-config", () => ({ config: null as DeviceConfig | null, changes: 0 }));

@@ -12,16 +12,17 @@ async function currentRequest(): Promise<object | null> {
 }
 
 /**
- * `read`, done once for each request: later calls get the same answer or the same failure. Background work has
- * no request and reads anew each time. React's `cache` would only hold while a page renders.
+ * `read`, done once for each request: later calls get the same answer or the same failure, until one asks `anew`.
+ * Background work has no request and reads anew each time. React's `cache` would only hold while a page renders.
  */
-export function oncePerRequest<T>(read: () => Promise<T>): () => Promise<T> {
+export function oncePerRequest<T>(read: () => Promise<T>) {
   const answers = new WeakMap<object, Promise<T>>();
-  return async () => {
+  async function ask(anew: boolean): Promise<T> {
     const request = await currentRequest();
     if (!request) return read();
-    const answer = answers.get(request) ?? read();
+    const answer = (!anew && answers.get(request)) || read();
     answers.set(request, answer);
     return answer;
-  };
+  }
+  return Object.assign(() => ask(false), { anew: () => ask(true) });
 }

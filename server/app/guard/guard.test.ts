@@ -2,7 +2,7 @@ import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync }
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import type { WebSession } from "../../account/connection.ts";
+import type { WebSession } from "../../account/session-cookies.ts";
 import { isPrivate } from "../../device/private.testing.ts";
 import { guardDesktop } from "./desktop.ts";
 import type { Verdict } from "./verdict.ts";

@@ -1,4 +1,4 @@
-import type { RenewedCookie } from "../../account/connection.ts";
+import type { RenewedCookie } from "../../account/session-cookies.ts";
 import type { Mode } from "../../process/mode.ts";
 import { newNonce, securityHeaders } from "./headers.ts";
 

@@ -1,4 +1,4 @@
-import { COOKIE_OPTIONS, type WebSession } from "../../account/connection.ts";
+import { COOKIE_OPTIONS, type WebSession } from "../../account/session-cookies.ts";
 import { type Verdict, verdicts } from "./verdict.ts";
 
 /** Paths that need no sign-in: signing in itself, and what agents read to connect. */

@@ -1,4 +1,4 @@
-import { usesCloud } from "../../account/connection.ts";
+import { requirePlannerAccess, usesCloud } from "../../account/connection.ts";
 import { oncePerRequest } from "../../process/request.ts";
 import * as localCopies from "../local/copies.ts";
 import { patiently, planNumber } from "../local/db.ts";
@@ -14,9 +14,9 @@ const inPlan = async <T>(work: (plan: typeof localCopies) => T) => {
   return patiently(() => work(plan));
 };
 
-/** Another text once the numbers of tasks and activities may belong to others. */
+/** Another text once the numbers of tasks and activities may belong to others: those of another account, too. */
 export const planInWindow = oncePerRequest(async () =>
-  (await usesCloud()) ? "account" : String(await patiently(() => planNumber())),
+  (await usesCloud()) ? (await requirePlannerAccess()).user.id : String(await patiently(() => planNumber())),
 );
 
 export const dataSummary = () => inPlan((plan) => plan.localSummary());

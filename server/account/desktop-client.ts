@@ -1,0 +1,109 @@
+import {
+  createClient,
+  isAuthApiError,
+  isAuthSessionMissingError,
+  type SupabaseClient,
+} from "@supabase/supabase-js";
+import { deviceConfig, updateDevice } from "../device/config.ts";
+import { revokeAllSessionTokens } from "../device/tokens.ts";
+import { readJson, recordOf } from "../domain/json.ts";
+import { processWide } from "../process/process-wide.ts";
+import { cutOffAgents } from "./cut-off.ts";
+import { NotSignedIn, UNVERIFIED } from "./not-signed-in.ts";
+import { CLIENT_OPTIONS, inTime, supabaseConfig } from "./service.ts";
+import { forgetSession, sessionFile } from "./session-file.ts";
+import { signInNews } from "./sign-in-news.ts";
+
+/** This computer's client for signing in, one for the whole process. */
+export const desktopClient = (): SupabaseClient => current().client;
+
+const desktop = processWide("desktop-client", () => ({ now: null as ReturnType<typeof newClient> | null }));
+
+function current() {
+  desktop.now ??= newClient();
+  return desktop.now;
+}
+
+function newClient() {
+  const { url, key } = supabaseConfig();
+  const storage = { ...sessionFile };
+  const client = createClient(url, key, {
+    ...CLIENT_OPTIONS,
+    auth: {
+      ...CLIENT_OPTIONS.auth,
+      storage,
+      detectSessionInUrl: false,
+      // It is refreshed on use.
+      autoRefreshToken: false,
+      // Else the sign-in that a start finds would be told as a new one.
+      skipAutoInitialize: true,
+    },
+  });
+  const { data } = client.auth.onAuthStateChange((event) => {
+    if (event === "SIGNED_OUT") cutOffAgents();
+    if (event === "SIGNED_IN" || event === "PASSWORD_RECOVERY") began();
+  });
+  return {
+    client,
+    /** What it still tries can't touch a later sign-in. */
+    abandon() {
+      data.subscription.unsubscribe();
+      Object.assign(storage, { getItem: () => null, setItem() {}, removeItem() {} });
+    },
+  };
+}
+
+function began(): void {
+  // After a later sign-out the user is asked again.
+  if (deviceConfig().withoutAccount) updateDevice({ withoutAccount: false });
+  // Their tasks are of the plan from before, and this one has others with the same numbers.
+  revokeAllSessionTokens();
+  signInNews.tell("began");
+}
+
+type Claims = Record<string, unknown> & { sub: string; session_id: string };
+
+function claimsOf(token: string): Claims | null {
+  const payload = Buffer.from(token.split(".")[1] ?? "", "base64url").toString();
+  const claims = recordOf(readJson(payload));
+  const { sub, session_id: session } = claims ?? {};
+  return typeof sub === "string" && typeof session === "string" && session ? (claims as Claims) : null;
+}
+
+/** Whose sign-in this computer keeps, as the service knows them, with what the token claims. Null without one. */
+export const keptSignIn = () => inTime(verify());
+
+async function verify() {
+  const { auth } = desktopClient();
+  const { data, error } = await auth.getSession();
+  // By then the client has forgotten a sign-in that the service has ended.
+  if (hasEnded(error)) return null;
+  if (error) throw new NotSignedIn(UNVERIFIED);
+  if (!data.session) return null;
+  const claims = claimsOf(data.session.access_token);
+  if (!claims) throw new NotSignedIn("Your Tavrenly sign-in could not be read. Sign out and sign in again.");
+
+  const answer = await auth.getUser(data.session.access_token);
+  if (isAuthSessionMissingError(answer.error)) return null;
+  if (isAuthApiError(answer.error) && answer.error.code === "user_not_found") {
+    await endKeptSignIn();
+    return null;
+  }
+  const { user } = answer.data;
+  if (user?.id !== claims.sub) throw new NotSignedIn(UNVERIFIED);
+  return { user, claims };
+}
+
+const hasEnded = (error: unknown) => isAuthApiError(error) || isAuthSessionMissingError(error);
+
+/** Ends the sign-in on this computer, also while the service is out of reach. */
+export async function endKeptSignIn(): Promise<void> {
+  const { client, abandon } = current();
+  try {
+    await inTime(client.auth.signOut({ scope: "local" }));
+  } catch {
+    abandon();
+    desktop.now = null;
+    forgetSession();
+  }
+}

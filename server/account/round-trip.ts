@@ -1,0 +1,63 @@
+import { MODE } from "../process/mode.ts";
+import { readAuthState, supabase } from "./connection.ts";
+import { nextStep, rememberNext, safeNext } from "./routing.ts";
+
+/** The page on which the browser learns how it ended. On the desktop it isn't the app's window. */
+const DONE = MODE === "desktop" ? "/auth/done" : "/login";
+
+const LINKS_OF_THE_SIGNED_IN = ["/login/new-password", "/settings/account"];
+
+const USED_LINK = "That link was already used or has expired.";
+
+/** Signs in whoever comes back from Google or opens an e-mailed link; answers where the browser goes on. */
+export async function finishRoundTrip(query: URLSearchParams): Promise<string> {
+  const target = safeNext(query.get("next"));
+  const isGoogle = query.get("via") === "google";
+  const isRecovery = LINKS_OF_THE_SIGNED_IN.includes(target);
+  const failed = (why: string) => `${DONE}?error=${encodeURIComponent(why)}`;
+
+  const code = query.get("code");
+  if (!code) {
+    const described = query.get("error_description")?.slice(0, 200);
+    if (isGoogle) {
+      if (query.get("error") === "access_denied") return failed("Signing in with Google was cancelled.");
+      return failed(described ?? "Google didn't finish signing you in. Try again.");
+    }
+    if (query.get("error_code") !== "otp_expired") return failed(described ?? "That link is incomplete.");
+    return failed(
+      isRecovery
+        ? `${USED_LINK} Ask for a new one.`
+        : `${USED_LINK} If you opened it before, your email is confirmed and you can sign in.`,
+    );
+  }
+
+  const { auth } = await supabase();
+  const flowId = query.get("sb_flow_id");
+  const { error } = await auth.exchangeCodeForSession(code, flowId ? { flowId } : undefined);
+  if (error) {
+    const isForeign = error.code === "pkce_code_verifier_not_found";
+    if (isGoogle) {
+      return failed(
+        isForeign
+          ? "Finish signing in with Google in the browser Tavrenly opened, or start again from its sign-in page."
+          : "Google's sign-in expired or was already used. Try again.",
+      );
+    }
+    if (isRecovery) {
+      return failed(
+        isForeign
+          ? "Open the link in the browser where you asked for it, or ask for a new one."
+          : "That link has expired or was already used. Ask for a new one.",
+      );
+    }
+    // Opening the link has confirmed the address all the same.
+    return `${DONE}?confirmed=1`;
+  }
+
+  if (MODE === "desktop") {
+    rememberNext(target);
+    return DONE;
+  }
+  const step = nextStep(await readAuthState());
+  return step ? `${step}?next=${encodeURIComponent(target)}` : target;
+}

@@ -1,0 +1,12 @@
+/** Laid over whatever the cloud client asks for, so a session cookie never reaches a script or a plain connection. */
+export const COOKIE_OPTIONS = { httpOnly: true, secure: true, sameSite: "lax", path: "/" } as const;
+
+export type RenewedCookie = {
+  name: string;
+  value: string;
+  maxAge?: number;
+  expires?: Date;
+} & Partial<typeof COOKIE_OPTIONS>;
+
+/** What a request's session cookies say; reading them may renew them. */
+export type WebSession = { signedIn: boolean; cookies: RenewedCookie[]; headers: Record<string, string> };

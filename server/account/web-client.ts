@@ -1,0 +1,68 @@
+import { createServerClient, parseCookieHeader } from "@supabase/ssr";
+import type { SupabaseClient } from "@supabase/supabase-js";
+import { cookies } from "next/headers.js";
+import { oncePerRequest } from "../process/request.ts";
+import { CLIENT_OPTIONS, inTime, supabaseConfig } from "./service.ts";
+import { COOKIE_OPTIONS, type RenewedCookie, type WebSession } from "./session-cookies.ts";
+
+type Cookies = Parameters<typeof createServerClient>[2]["cookies"];
+
+function clientOver(cookies: Cookies): SupabaseClient {
+  const { url, key } = supabaseConfig();
+  return createServerClient(url, key, { ...CLIENT_OPTIONS, cookieOptions: COOKIE_OPTIONS, cookies });
+}
+
+/** The client over the cookies of the request that is being answered. */
+export const requestClient = oncePerRequest(async () => {
+  const jar = await cookies();
+  return clientOver({
+    getAll: () => jar.getAll(),
+    setAll(changed) {
+      try {
+        for (const { name, value, options } of changed)
+          jar.set(name, value, { ...options, ...COOKIE_OPTIONS });
+      } catch {
+        // A page that is being drawn can't set any. The guard has renewed them before it.
+      }
+    },
+  });
+});
+
+/** Nobody, when the sign-in can't be verified: the guard then asks for a new one. */
+export async function requestSignIn() {
+  try {
+    const { auth } = await requestClient();
+    const { data } = await inTime(auth.getClaims());
+    const answer = data && (await inTime(auth.getUser()));
+    return answer?.data.user ? { user: answer.data.user, claims: data!.claims } : null;
+  } catch {
+    return null;
+  }
+}
+
+/** Ends the sign-in in this browser, also while the service is out of reach. */
+export async function endRequestSignIn(): Promise<void> {
+  const { auth } = await requestClient();
+  await inTime(auth.signOut({ scope: "local" })).catch(() => {});
+  const jar = await cookies();
+  for (const { name } of jar.getAll()) {
+    if (name.startsWith("sb-")) jar.set(name, "", { ...COOKIE_OPTIONS, maxAge: 0 });
+  }
+}
+
+/** The sign-in that a request's cookies carry, renewed when it is due. */
+export async function readWebSession(request: Request): Promise<WebSession> {
+  const renewed = new Map<string, RenewedCookie>();
+  const headers: Record<string, string> = {};
+  const { auth } = clientOver({
+    getAll: () => parseCookieHeader(request.headers.get("cookie") ?? ""),
+    setAll(changed, asked) {
+      for (const { name, value, options } of changed) {
+        renewed.set(name, { name, value, maxAge: options.maxAge, expires: options.expires });
+      }
+      Object.assign(headers, asked);
+    },
+  });
+  const { data } = await auth.getClaims();
+  return { signedIn: data !== null, cookies: [...renewed.values()], headers };
+}
