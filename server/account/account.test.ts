@@ -1,16 +1,18 @@
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { type Cloud, startCloud } from "../../tools/cloud/server.ts";
 import { codeOf } from "../../tools/cloud/sign-in/codes.ts";
-import { deviceConfig, updateDevice } from "../device/config.ts";
+import { deviceConfig } from "../device/config.ts";
 import { sessionFolder } from "../device/session-files.ts";
 import { issueSessionToken } from "../device/tokens.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
 import { confirmEnroll, removeFactor, startEnroll } from "./authenticators.ts";
-import { authState, readAuthState } from "./connection.ts";
+import { authState, computerAccessProblem } from "./connection.ts";
+import { deleteAccount, sendDeletionLink } from "./deletion.ts";
 import { changePassword, sendReset, setNewPassword } from "./password.ts";
 import { finishRoundTrip } from "./round-trip.ts";
+import { takeNext } from "./routing.ts";
 import { enterBackupCode, enterCode, signIn, signInWithGoogle, signUp } from "./sign-in.ts";
 import { signOut, signOutEverywhere } from "./sign-out.ts";
 
@@ -49,28 +51,225 @@ async function openLink(address: string): Promise<string> {
 
 const mailTo = (address: string) => cloud.mailbox.findLast(({ to }) => to === address)!.link;
 
+const settle = (answer: { ok: boolean; error?: string; message?: string; redirect?: string }) =>
+  answer.redirect ?? answer.error ?? answer.message ?? answer.ok;
+
 test("an account begins with its e-mailed link, and goes on with its password", async () => {
   expect(await signUp(" Eve@Example.com", PASSWORD, "")).toMatchObject({
     ok: true,
     message: expect.stringMatching(/^If eve@example\.com can get an account/),
   });
-  expect(await signIn("eve@example.com", PASSWORD, "")).toMatchObject({
-    error: "Confirm your email first: open the link we sent you.",
-  });
+  expect(settle(await signIn("eve@example.com", PASSWORD, ""))).toBe(
+    "Confirm your email first: open the link we sent you.",
+  );
   const link = mailTo("eve@example.com");
   expect(await openLink(link)).toBe("/auth/done");
   expect((await authState())?.user.email).toBe("eve@example.com");
   expect(decodeURIComponent(await openLink(link))).toContain("your email is confirmed and you can sign in.");
 
-  await signOut();
+  expect(settle(await signOut())).toBe("/login");
   expect(await authState()).toBeNull();
   expect(existsSync(sessionFile())).toBe(false);
-  expect(await signIn("eve@example.com", "wrong", "")).toEqual({
-    ok: false,
-    error: "That email and password don't match an account.",
+  expect(settle(await signIn("eve@example.com", "wrong", ""))).toBe(
+    "That email and password don't match an account.",
+  );
+  // The desktop's window goes on to what the link left for it, and then to today's plan.
+  expect(settle(await signIn("eve@example.com", PASSWORD, "/settings/account"))).toBe("/today");
+});
+
+test("what can't be an address or a password never reaches the service", async () => {
+  const asked = cloud.requests.length;
+  const addresses = ["ada", "ada@example", `${"a".repeat(65)}@example.com`, "a b@example.com"];
+  for (const address of addresses) {
+    expect(settle(await signUp(address, PASSWORD, ""))).toBe("Enter your email address.");
+    expect(settle(await sendReset(address))).toBe("Enter your email address.");
+    expect(settle(await signIn(address, PASSWORD, ""))).toBe("Enter your email and password.");
+  }
+  const passwords = [
+    ["a".repeat(11), "Use a password of at least 12 characters."],
+    [`${"\u20ac".repeat(24)}a`, "Use a password of at most 72 characters."],
+    ["a".repeat(12), "Use a password that isn't one character repeated."],
+  ];
+  for (const [password, problem] of passwords) {
+    expect(settle(await signUp("ada@example.com", password!, ""))).toBe(problem);
+  }
+  expect(settle(await enterBackupCode(" 1234567 ", ""))).toBe("Enter one of your backup codes.");
+  expect(cloud.requests).toHaveLength(asked);
+});
+
+test("with Google the browser signs in, and the window goes on", async () => {
+  const { url } = await signInWithGoogle("");
+  expect(new URL(url!).searchParams.get("prompt")).toBe("select_account");
+  expect(await openLink(url!)).toBe("/auth/done");
+  expect((await authState())?.user.email).toBe("grace@example.com");
+  const cancelled = new URLSearchParams({ via: "google", error: "access_denied" });
+  expect(decodeURIComponent(await finishRoundTrip(cancelled))).toBe(
+    "/auth/done?error=Signing in with Google was cancelled.",
+  );
+});
+
+test("a reset link signs in and lets its owner choose another password, once", async () => {
+  const { email } = await cloud.signIn({ email: "rosa@example.com" });
+  await sendReset(email);
+  const link = mailTo(email);
+  expect(await openLink(link)).toBe("/auth/done");
+  expect(takeNext()).toBe("/login/new-password");
+  expect(settle(await setNewPassword(PASSWORD))).toBe("Choose a password you haven't used here before.");
+  expect(settle(await setNewPassword("another lake, another lamp"))).toBe("/today");
+  expect(decodeURIComponent(await openLink(link))).toBe(
+    "/auth/done?error=That link was already used or has expired. Ask for a new one.",
+  );
+
+  // A stranger's address is answered the same.
+  expect(settle(await sendReset("nobody@example.com"))).toBe(
+    "If an account uses nobody@example.com, we sent it a link to choose a new password.",
+  );
+  await signOut();
+  await signIn(email, "another lake, another lamp", "");
+  expect(settle(await setNewPassword(PASSWORD))).toBe(
+    "Change your password in Settings, or ask for a new reset link.",
+  );
+  expect(settle(await changePassword("wrong", PASSWORD, ""))).toBe("That isn't your current password.");
+  expect(settle(await changePassword("another lake, another lamp", PASSWORD, ""))).toBe(
+    "Password changed. Other devices were signed out.",
+  );
+});
+
+test("an authenticator is added with its own code, and any further one with one that works already", async () => {
+  await startAs({ email: "finn@example.com" });
+  const first = (await startEnroll("")).enrollment!;
+  // What was never finished leaves nothing.
+  const { factorId, secret } = (await startEnroll("")).enrollment!;
+  expect(settle(await confirmEnroll(first.factorId, codeOf(first.secret)))).not.toBe(true);
+  expect(settle(await confirmEnroll(factorId, "12 34"))).toBe("Enter the 6-digit code the app shows now.");
+  expect(settle(await confirmEnroll(factorId, codeOf(secret)))).toBe(true);
+  expect(await authState()).toMatchObject({ aal: "aal2", mfaEnabled: true, factors: [{ id: factorId }] });
+
+  expect(settle(await removeFactor(factorId, codeOf(secret)))).toMatch(/^Keep one authenticator/);
+  expect(settle(await startEnroll("000000"))).toMatch(/^That code didn't work/);
+  const second = (await startEnroll(codeOf(secret))).enrollment!;
+  await confirmEnroll(second.factorId, codeOf(second.secret));
+
+  await signOut();
+  expect(settle(await signIn("finn@example.com", PASSWORD, ""))).toBe("/login/verify");
+  expect(settle(await startEnroll(codeOf(secret)))).toBe("Enter your two-factor code first.");
+  await expect(changePassword(PASSWORD, "another lake, another lamp", codeOf(secret))).rejects.toThrow(
+    "Finish signing in with your two-factor code first.",
+  );
+
+  // The older one is tried first. Had the service had enough of that, the newer one would only make it worse.
+  cloud.failNext(`POST /auth/v1/factors/${factorId}`, { status: 429, message: "Request rate limit reached" });
+  const asked = cloud.requests.length;
+  expect(settle(await enterCode(codeOf(second.secret), "", ""))).toMatch(/^Too many tries/);
+  expect(cloud.requests.slice(asked).filter(({ line }) => line.includes(second.factorId))).toEqual([]);
+  expect(settle(await enterCode(codeOf(second.secret), "", ""))).toBe("/today");
+
+  expect(settle(await removeFactor(factorId, codeOf(secret)))).toMatch(/^That code didn't work/);
+  expect(settle(await removeFactor(factorId, codeOf(second.secret)))).toBe("Authenticator removed.");
+});
+
+test("a backup code stands in for an authenticator once", async () => {
+  await startAs({ email: "gus@example.com", code: "due", backupCodes: ["aaaa-bbbb"] });
+  expect(settle(await enterBackupCode("bbbb-aaaa", ""))).toBe("That backup code didn't work.");
+  expect(settle(await enterBackupCode(" aaaa-bbbb ", ""))).toBe("/today");
+  await startAs({ email: "gus@example.com", code: "due" });
+  expect(settle(await enterBackupCode("aaaa-bbbb", ""))).toBe("That backup code didn't work.");
+});
+
+test("signing out cuts off the agents here and leaves other computers signed in; signing out all ends them", async () => {
+  const other = await cloud.signIn({ email: "hana@example.com" });
+  const lives = async () => {
+    const headers = { apikey: cloud.key, Authorization: `Bearer ${other.session.access_token}` };
+    return (await fetch(`${cloud.url}/auth/v1/user`, { headers })).ok;
+  };
+  await startAs({ email: "hana@example.com" });
+  issueSessionToken("0123456789abcdef", 1);
+  const folder = sessionFolder("0123456789abcdef");
+  await signOut();
+  expect([existsSync(folder), deviceConfig().sessionTokens, await lives()]).toEqual([false, {}, true]);
+
+  await startAs({ email: "hana@example.com" });
+  issueSessionToken("0123456789abcdef", 1);
+  cloud.failNext("POST /auth/v1/logout");
+  expect(settle(await signOutEverywhere())).toBe("Internal error");
+  expect([await authState(), Object.keys(deviceConfig().sessionTokens)]).toEqual([
+    expect.objectContaining({ aal: "aal1" }),
+    [expect.any(String)],
+  ]);
+  expect(settle(await signOutEverywhere())).toBe("/login");
+  expect([await authState(), deviceConfig().sessionTokens, await lives()]).toEqual([null, {}, false]);
+});
+
+test("without the service an expired sign-in ends here all the same, and a later one stays", async () => {
+  const { email } = await startAs({ email: "ivo@example.com", expired: true });
+  await cloud.whileStopped(async () => {
+    const began = performance.now();
+    await signOut();
+    expect(performance.now() - began).toBeLessThan(5000);
+    expect(existsSync(sessionFile())).toBe(false);
+    expect(settle(await signIn(email, PASSWORD, ""))).toBe(
+      "Tavrenly Cloud doesn't answer. Try again in a moment.",
+    );
   });
-  // The desktop's window goes on to what the link left for it.
-  expect(await signIn("eve@example.com", PASSWORD, "/settings/account")).toMatchObject({
-    redirect: "/today",
-  });
+  expect(settle(await signIn(email, PASSWORD, ""))).toBe("/today");
+});
+
+test("a sign-in that ended elsewhere is none any more", async () => {
+  const { id } = await startAs({ email: "jana@example.com" });
+  await cloud.database.query("delete from auth.sessions where user_id = $1", [id]);
+  expect(await authState()).toBeNull();
+  await startAs({ email: "jana@example.com", expired: true });
+  await cloud.database.query("delete from auth.sessions where user_id = $1", [id]);
+  expect(await authState()).toBeNull();
+  await startAs({ email: "jana@example.com" });
+  await cloud.database.query("delete from auth.users where id = $1", [id]);
+  expect(await authState()).toBeNull();
+  expect(existsSync(sessionFile())).toBe(false);
+});
+
+test("an account is deleted for a password, a code or the link of the last minutes, and for nothing less", async () => {
+  const exists = async (email: string) =>
+    (await cloud.database.query("select from auth.users where email = $1", [email])).rows.length === 1;
+  const signIns = async (id: string) =>
+    (await cloud.database.query("select from auth.sessions where user_id = $1", [id])).rows.length;
+
+  const kim = await startAs({ email: "kim@example.com", minutesAgo: 10 });
+  expect(settle(await deleteAccount(PASSWORD, "other@example.com"))).toBe(
+    "Type your account's email to confirm.",
+  );
+  expect(settle(await deleteAccount("wrong", " Kim@example.com"))).toBe(
+    "That password didn't work. You can confirm by email instead.",
+  );
+  expect(settle(await deleteAccount("", kim.email))).toMatch(/^Confirm with your current password/);
+  expect([await exists(kim.email), await signIns(kim.id)]).toEqual([true, 1]);
+  expect(settle(await deleteAccount(PASSWORD, kim.email))).toBe("/login");
+  expect([await exists(kim.email), await authState()]).toEqual([false, null]);
+
+  const lea = await startAs({ email: "lea@example.com", minutesAgo: 10 });
+  await sendDeletionLink();
+  await openLink(mailTo(lea.email));
+  expect(takeNext()).toBe("/settings/account");
+  expect(settle(await deleteAccount("", lea.email))).toBe("/login");
+
+  const max = await startAs({ email: "max@example.com", code: "given", minutesAgo: 10 });
+  expect(settle(await sendDeletionLink())).toBe("Use your authenticator code to confirm account deletion.");
+  expect(settle(await deleteAccount(PASSWORD, max.email))).toMatch(/^Enter the 6-digit code/);
+  expect(settle(await deleteAccount(codeOf(max.secret!), max.email))).toBe("/login");
+  expect([await exists(lea.email), await exists(max.email)]).toEqual([false, false]);
+});
+
+test("who may control computers is the account's to say", async () => {
+  expect(await computerAccessProblem()).toBeNull();
+  await startAs({ email: "nia@example.com" });
+  expect(await computerAccessProblem()).toMatch(/^Set up two-factor sign-in in Settings/);
+  const { enrollment } = await startEnroll("");
+  await confirmEnroll(enrollment!.factorId, codeOf(enrollment!.secret));
+  expect(await computerAccessProblem()).toMatch(/^To control computers .* sign out and sign in again/);
+  await signOut();
+  await signIn("nia@example.com", PASSWORD, "");
+  expect(await computerAccessProblem()).toBe("Finish signing in with your two-factor code first.");
+  await enterCode(codeOf(enrollment!.secret), "", "");
+  expect(await computerAccessProblem()).toBeNull();
+  cloud.failNext("POST /rest/v1/rpc/can_control_computers");
+  expect(await computerAccessProblem()).toMatch(/^Couldn't verify access/);
 });

@@ -7,8 +7,6 @@ const DONE = MODE === "desktop" ? "/auth/done" : "/login";
 
 const LINKS_OF_THE_SIGNED_IN = ["/login/new-password", "/settings/account"];
 
-const USED_LINK = "That link was already used or has expired.";
-
 /** Signs in whoever comes back from Google or opens an e-mailed link; answers where the browser goes on. */
 export async function finishRoundTrip(query: URLSearchParams): Promise<string> {
   const target = safeNext(query.get("next"));
@@ -26,8 +24,8 @@ export async function finishRoundTrip(query: URLSearchParams): Promise<string> {
     if (query.get("error_code") !== "otp_expired") return failed(described ?? "That link is incomplete.");
     return failed(
       isRecovery
-        ? `${USED_LINK} Ask for a new one.`
-        : `${USED_LINK} If you opened it before, your email is confirmed and you can sign in.`,
+        ? "That link was already used or has expired. Ask for a new one."
+        : "That link was already used or has expired. If you opened it before, your email is confirmed and you can sign in.",
     );
   }
 
