@@ -256,6 +256,18 @@ test("words that couldn't be sent are saved once the server answers", async () =
   await expect.poll(stored).toBe("Read the contract");
 });
 
+test("a double click takes one sub-task away, not the next one too", async () => {
+  const { link } = await add({ title: "Pack", subtasks: ["Socks", "Shirts", "Maps"] });
+  const page = await app.open(link);
+  const steps = page.locator(".sub-task");
+  await steps.first().hover();
+  await steps.first().getByRole("button", { name: "Delete sub-task" }).dblclick({ delay: 300 });
+  await expect.poll(() => steps.allTextContents()).toEqual(["Shirts", "Maps"]);
+  await steps.first().getByRole("button", { name: "Mark as done" }).click();
+  await steps.first().getByRole("button", { name: "Mark as not done" }).waitFor();
+  expect(await steps.allTextContents()).toEqual(["Shirts", "Maps"]);
+});
+
 test("a menu stays while the list behind it shifts, and a date counts only once it is chosen", async () => {
   const { link } = await add({ title: "Pay rent" });
   const page = await app.open(link);

@@ -11,6 +11,7 @@ import { Choice, FieldRow, Value } from "../shell/fields.tsx";
 import { AreaMark, Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
 import { useAddition } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
+import { useSameSpot } from "../shell/same-spot.ts";
 import { AddField } from "../shell/text-fields.tsx";
 import { cx } from "../shell/ui.tsx";
 import { AgentFields } from "./agent-fields.tsx";
@@ -221,16 +222,19 @@ function Labels({ task, action: { run } }: Pick<PartProps, "task" | "action">) {
     show(next);
     return actions.updateTaskAction(task.id, { labels: next }, { labels, createdAt: task.createdAt });
   };
+  const { press: remove, onClickCapture } = useSameSpot((label: string) => {
+    if (labels.includes(label)) run(() => save(labels.filter((other) => other !== label)));
+  });
   const addition = useAddition(`${textsOf(task)} label`, run, (typed) => save(withLabel(labels, typed)));
   return (
-    <div className="value h-auto min-h-control flex-wrap gap-y-1 py-1">
+    <div className="value h-auto min-h-control flex-wrap gap-y-1 py-1" onClickCapture={onClickCapture}>
       {labels.map((label) => (
         <button
           key={label}
           type="button"
           className="label max-w-full hover:bg-hover"
           title={t("Remove label")}
-          onClick={() => run(() => save(labels.filter((other) => other !== label)))}
+          onClick={() => remove(label)}
         >
           <span className="truncate">{label}</span>
         </button>

@@ -10,9 +10,9 @@ import { useAction, useOptimisticList } from "../../shell/action.ts";
 import { Icon, StatusIcon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { useIsNarrow } from "../../shell/narrow.ts";
+import { useSameSpot } from "../../shell/same-spot.ts";
 import { cx, IconButton } from "../../shell/ui.tsx";
 import { RowSections } from "../../tasks/row-sections.tsx";
-import { useSameSpot } from "../same-spot.ts";
 
 type OrderProps = {
   items: RoadmapItem[];

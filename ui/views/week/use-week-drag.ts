@@ -2,8 +2,8 @@ import { type PointerEvent as Press, type RefObject, useCallback, useState } fro
 import type { Task } from "../../../server/domain/types.ts";
 import { useTranslation } from "../../shell/language.tsx";
 import { startDrag } from "../../shell/pointer-drag.ts";
+import { useLatest } from "../../shell/use-latest.ts";
 import type { useTaskEdits } from "../task-edits.ts";
-import { useLatest } from "../use-latest.ts";
 import {
   type Drop,
   dropEdge,

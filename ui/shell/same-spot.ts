@@ -16,16 +16,16 @@ export function useSameSpot<Thing>(act: (thing: Thing) => void) {
 
   useEffect(() => {
     if (!last) return;
+    const listening = new AbortController();
     const forget = () => setLast(null);
     const onMove = ({ clientX, clientY }: PointerEvent) => {
       if (Math.hypot(clientX - last.x, clientY - last.y) > REST) forget();
     };
-    window.addEventListener("pointermove", onMove);
-    window.addEventListener("keydown", forget);
-    return () => {
-      window.removeEventListener("pointermove", onMove);
-      window.removeEventListener("keydown", forget);
-    };
+    window.addEventListener("pointermove", onMove, { signal: listening.signal });
+    for (const name of ["wheel", "keydown"]) {
+      window.addEventListener(name, forget, { signal: listening.signal, passive: true });
+    }
+    return () => listening.abort();
   }, [last]);
 
   const press = useCallback(
