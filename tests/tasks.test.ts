@@ -242,12 +242,20 @@ test("what an agent changed before a window saw it joins what is saved there", a
     .toEqual(["Night TrainFound: 3 hotels", ["agent", "home", "mine"], ["Booked", "Packed", "Paid"]]);
 });
 
-test("words that couldn't be sent are saved once the server answers", async () => {
+test("words that couldn't be sent are saved once the server answers, and a tab doesn't just take them along", async () => {
   const { id, link } = await add({ title: "Read" });
   const page = await app.open(link);
   await page.route("**/api/actions/*", (route) => route.abort());
   await page.getByLabel("Title").click();
   await page.keyboard.type(" the contract");
+  const asks = page.waitForEvent("dialog");
+  await page.route("**/api/state", (route) => route.abort());
+  await poll(page);
+  await page.close({ runBeforeUnload: true });
+  const question = await asks;
+  expect(question.type()).toBe("beforeunload");
+  await question.dismiss();
+  await page.unroute("**/api/state");
   await page.getByRole("button", { name: "Close details" }).click();
   await page.getByRole("status").waitFor();
   await page.unroute("**/api/actions/*");

@@ -1,4 +1,4 @@
-import { parseLocal } from "./dates.ts";
+import { momentOf } from "./dates.ts";
 import { isLiveSession } from "./sessions.ts";
 import { oneLine } from "./text.ts";
 import { createTranslator, type Translator } from "./translate.ts";
@@ -99,7 +99,7 @@ export function awaitedSince(
 }
 
 export const isOverdue = (since: string | null, now: Date = new Date()) =>
-  since !== null && now.getTime() - parseLocal(since).getTime() > QUIET_MS;
+  since !== null && now.getTime() - momentOf(since, now.getTime()) > QUIET_MS;
 
 /** A live session that hasn't checked in for a while probably waits for an answer in its terminal. */
 export const waitingInTerminal = (

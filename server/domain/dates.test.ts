@@ -6,6 +6,7 @@ import {
   fmtDay,
   fmtSpan,
   hhmm,
+  momentOf,
   mondayOf,
   parseLocal,
   parseTime,
@@ -40,6 +41,15 @@ test("days are calendar days, also where summer time starts and ends", () => {
   expect(addDaysStr("2026-01-31T10:00", -31)).toBe("2025-12-31");
   expect(toStamp(mondayOf(parseLocal("2026-03-29T15:00")))).toBe("2026-03-23T00:00:00");
   expect(toDateStr(mondayOf(parseLocal("2026-03-02T15:00")))).toBe("2026-03-02");
+});
+
+test("a stamp of the hour that comes twice is the one nearer to now", () => {
+  const utc = (time: string) => Date.parse(`2026-10-25T${time}Z`);
+  const moment = (time: string, now: string) => new Date(momentOf(`2026-10-25T${time}`, utc(now)));
+  expect(moment("02:30", "00:31")).toEqual(new Date(utc("00:30")));
+  expect(moment("02:30", "01:31")).toEqual(new Date(utc("01:30")));
+  expect(moment("02:50", "01:10")).toEqual(new Date(utc("00:50")));
+  expect(moment("03:00", "05:00")).toEqual(new Date(utc("02:00")));
 });
 
 test("a typed time of day is read in its usual forms", () => {

@@ -28,6 +28,17 @@ export function parseLocal(text: string): Date {
   return new Date(year, month - 1, day, hour, minute, second);
 }
 
+/**
+ * When it was, in milliseconds, as a stamp says. The end of summer time repeats an hour: a stamp of that means the one
+ * nearer to `now`.
+ */
+export function momentOf(stamp: string, now = Date.now()): number {
+  const first = parseLocal(stamp).getTime();
+  const second = first + 3_600_000;
+  const isTwofold = toStamp(new Date(second)) === toStamp(new Date(first));
+  return isTwofold && Math.abs(second - now) < Math.abs(first - now) ? second : first;
+}
+
 /** A day that exists, unlike 30 February. */
 export const isDay = (value: unknown): value is string =>
   typeof value === "string" && /^\d{4}-\d\d-\d\d$/.test(value) && toDateStr(parseLocal(value)) === value;

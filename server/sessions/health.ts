@@ -9,7 +9,7 @@ import {
   isStart,
   QUIET_MS,
 } from "../domain/attention.ts";
-import { parseLocal } from "../domain/dates.ts";
+import { momentOf } from "../domain/dates.ts";
 import { isLiveSession, LIVE_STATUSES } from "../domain/sessions.ts";
 import type { Session, SessionEvent } from "../domain/types.ts";
 import { MODE } from "../process/mode.ts";
@@ -100,10 +100,8 @@ function noticeFor(
   return isAtWork ? null : setupNotice(session, events, now);
 }
 
-const timeOf = (stamp: string) => parseLocal(stamp).getTime();
-
 const startedAt = (session: Session, events: SessionEvent[]) =>
-  timeOf(events.findLast(isStart)?.at ?? session.startedAt);
+  momentOf(events.findLast(isStart)?.at ?? session.startedAt);
 
 /** The agent's app opens with a message that only the user can send. */
 function messageToSend({ agent, status }: Session, events: SessionEvent[]): Notice | null {
@@ -117,10 +115,10 @@ function turnNotice(session: Session, events: SessionEvent[], { at, kind }: Obse
   if (!(at >= startedAt(session, events))) return null;
   const isFailure = kind !== "working" && kind !== "waiting";
   const last = events.findLast((event) => !isNeutralEvent(event.kind));
-  if (last && at < timeOf(last.at)) {
+  if (last && at < momentOf(last.at)) {
     const isSameStop =
-      last.kind === "setup" || (last.kind === "waiting" && timeOf(last.at) <= at + SAME_STOP_MS);
-    const wentOn = events.some((event) => GOES_ON.includes(event.kind) && timeOf(event.at) > at);
+      last.kind === "setup" || (last.kind === "waiting" && momentOf(last.at) <= at + SAME_STOP_MS);
+    const wentOn = events.some((event) => GOES_ON.includes(event.kind) && momentOf(event.at) > at);
     if (!isFailure || !isSameStop || wentOn) return null;
   }
 
@@ -133,7 +131,7 @@ function turnNotice(session: Session, events: SessionEvent[], { at, kind }: Obse
 
 function setupNotice(session: Session, events: SessionEvent[], now: number): Notice | null {
   const working = events.findLast(({ kind }) => kind === "working")?.at ?? session.startedAt;
-  const since = Math.max(startedAt(session, events), timeOf(working));
+  const since = Math.max(startedAt(session, events), momentOf(working));
   if (!(now - since >= QUIET_MS) || checkedIn(events) || attentionOf(events)) return null;
   const start = events.findLastIndex(isStart);
   if (events.slice(start + 1).some(({ kind }) => kind === "setup")) return null;

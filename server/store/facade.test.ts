@@ -1,11 +1,13 @@
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
+import { taskFolder } from "../device/config.ts";
 import { knownAttention } from "./attention.ts";
 import { store, storeOver, together } from "./facade.ts";
 import { freshStart } from "./fresh-start.testing.ts";
 import { localStore } from "./local/index.ts";
 import { Connection } from "./local/sqlite.ts";
+import { updateTask } from "./local/tasks.ts";
 import { sessionNews } from "./session-news.ts";
 
 test("each call goes to the store that is chosen then, with its answer or its failure", async () => {
@@ -39,6 +41,8 @@ test("while another program writes to the file, reading goes on and a save waits
   const saving = store.createTask({ title: "Call", subtasks: ["Find the number", " "] });
   const attaching = store.addAttachment({ ...image, width: 1, height: 1 }, { taskId });
   expect(await store.listTasks()).toHaveLength(1);
+  expect(() => updateTask(taskId, { title: "Look there", folder })).toThrow("locked");
+  expect(taskFolder("local", taskId), "not half of a change").toBeNull();
   other.insert("meta", { key: "other", value: "was here" });
   other.exec("COMMIT");
   other.close();

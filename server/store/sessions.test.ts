@@ -63,22 +63,22 @@ onBothStores((_plan, inAccount) => {
       expect(await store.getSession(id)).toMatchObject({ url: null, usage: null });
     });
 
-    test("have their events in order", async () => {
+    test("have their events in order, whatever the clock says", async () => {
       vi.useFakeTimers({ now: new Date("2026-03-06T10:00:00"), toFake: ["Date"] });
       const one = (await store.createSession({ taskId, agent: "claude" })).id;
       const two = (await store.createSession({ taskId, agent: "claude" })).id;
       await store.addSessionEvent(one, "started");
       await store.addSessionEvent(one, "done", "Marked done");
-      vi.setSystemTime(new Date("2026-03-06T11:00:00"));
+      vi.setSystemTime(new Date("2026-03-06T09:30:00"));
       await store.addSessionEvent(one, "done");
       const events = await store.sessionEvents(one);
       expect(events.map(({ at, kind, text }) => [at, kind, text])).toEqual([
         ["2026-03-06T10:00:00", "started", ""],
         ["2026-03-06T10:00:00", "done", "Marked done"],
-        ["2026-03-06T11:00:00", "done", ""],
+        ["2026-03-06T09:30:00", "done", ""],
       ]);
       expect(await store.sessionEventsFor([one, two])).toEqual({ [one]: events, [two]: [] });
-      expect(await store.doneTimes()).toEqual(new Map([[one, "2026-03-06T11:00:00"]]));
+      expect(await store.doneTimes()).toEqual(new Map([[one, "2026-03-06T09:30:00"]]));
       await expect(store.addSessionEvent("0000000000000000", "started")).rejects.toThrow(/foreign key/i);
     });
   });

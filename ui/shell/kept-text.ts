@@ -87,8 +87,24 @@ export async function orElse<Answer extends ActionResult>(
 /** Tries again what couldn't be saved, by the name of its field: its panel may be closed by now. */
 const failed = new Map<string, () => void>();
 
+let isAway = false;
+
+/** For whoever asks the server and gets no answer. */
+export function noteSilence(): void {
+  isAway = true;
+}
+
+/** A browser's tab takes with it what it keeps: it asks before words are lost that no server takes now. */
+function askFirst(event: BeforeUnloadEvent): void {
+  const isWritten = [...unsaved.values()].some(({ text }) => text.trim());
+  if (isWritten && (isAway || failed.size > 0) && !desktop()) event.preventDefault();
+}
+
+globalThis.addEventListener?.("beforeunload", askFirst);
+
 /** For whoever learns that the server answers. */
 export function saveFailedTexts(): void {
+  isAway = false;
   const tries = [...failed.values()];
   failed.clear();
   for (const save of tries) save();

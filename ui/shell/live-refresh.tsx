@@ -6,7 +6,7 @@ import { todayStr } from "../../server/domain/dates.ts";
 import { showPlan } from "../actions.ts";
 import { desktop } from "./bridge.ts";
 import { listen } from "./events.ts";
-import { saveFailedTexts } from "./kept-text.ts";
+import { noteSilence, saveFailedTexts } from "./kept-text.ts";
 import { closeMenus } from "./layers.ts";
 import { publishLaunchState } from "./live-state.ts";
 import { useRefresh } from "./refresh.ts";
@@ -123,6 +123,7 @@ function poller(shown: RefObject<string | undefined>, refresh: () => void, refre
       }
     } catch {
       // The next poll asks again.
+      noteSilence();
     }
     asking = false;
     if (again) {

@@ -71,7 +71,7 @@ export const sessionEventsFor: StoreFacade["sessionEventsFor"] = async (sessionI
   if (sessionIds.length === 0) return events;
   const cloud = await cloudClient();
   const read = (ids: string[]) =>
-    allPages(() => cloud.from("session_events").select().in("session_id", ids).order("at").order("id"));
+    allPages(() => cloud.from("session_events").select().in("session_id", ids).order("id"));
   for (const row of await inChunks(Object.keys(events), read, SESSIONS_AT_ONCE)) {
     events[String(row.session_id)]!.push(recordOf(SESSION_EVENTS, row));
   }
@@ -82,7 +82,7 @@ export const sessionEventsFor: StoreFacade["sessionEventsFor"] = async (sessionI
 export const doneTimes: StoreFacade["doneTimes"] = async () => {
   const cloud = await cloudClient();
   const rows = await allPages(() =>
-    cloud.from("session_events").select("session_id, at").eq("kind", "done").order("at").order("id"),
+    cloud.from("session_events").select("session_id, at").eq("kind", "done").order("id"),
   );
   return new Map(rows.map((row) => [String(row.session_id), String(row.at)]));
 };

@@ -33,10 +33,10 @@ export function createProject(input: ProjectInput): Project {
 }
 
 export function updateProject(projectId: string, patch: ProjectPatch): void {
-  keepFolder(patch.folder, (folder) => setProjectFolder(projectId, folder));
-  const columns = projectChange(patch);
+  // A file that another program holds refuses the whole change, the folder too.
   tx(() => {
-    updateRow("projects", projectId, columns);
+    keepFolder(patch.folder, (folder) => setProjectFolder(projectId, folder));
+    updateRow("projects", projectId, projectChange(patch));
     if (patch.areaId) db().run("UPDATE tasks SET area_id = ? WHERE project_id = ?", patch.areaId, projectId);
   });
 }

@@ -62,13 +62,14 @@ export function sessionEvents(sessionId: string): SessionEvent[] {
   return sessionEventsFor([sessionId])[sessionId]!;
 }
 
+/** Oldest first. Their stamps don't tell: on some nights the clock goes back. */
 export function sessionEventsFor(sessionIds: string[]): Record<string, SessionEvent[]> {
   const events: Record<string, SessionEvent[]> = {};
   for (const id of sessionIds) events[id] = [];
   if (sessionIds.length === 0) return events;
   const ids = keptEventIds(sessionIds);
   const rows = eventRows(
-    `WHERE session_id ${IN_LIST} ${ids ? `AND id ${IN_LIST}` : ""} ORDER BY at, id`,
+    `WHERE session_id ${IN_LIST} ${ids ? `AND id ${IN_LIST}` : ""} ORDER BY id`,
     JSON.stringify(sessionIds),
     ...(ids ? [JSON.stringify(ids)] : []),
   );
@@ -79,7 +80,7 @@ export function sessionEventsFor(sessionIds: string[]): Record<string, SessionEv
 /** When each session's work was last marked done. */
 export function doneTimes(): Map<string, string> {
   const rows = db().all<{ id: string; at: string }>(
-    "SELECT session_id AS id, max(at) AS at FROM session_events WHERE kind = 'done' GROUP BY session_id",
+    "SELECT session_id AS id, at FROM session_events WHERE kind = 'done' ORDER BY session_events.id",
   );
   return new Map(rows.map(({ id, at }) => [id, at]));
 }

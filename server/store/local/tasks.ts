@@ -71,8 +71,11 @@ function nextOf(number: string, which: string, value: string | null): number {
 }
 
 export function updateTask(taskId: number, patch: TaskPatch): void {
-  keepFolder(patch.folder, (folder) => setTaskFolder("local", taskId, folder));
-  updateRow("tasks", taskId, taskChange(patch));
+  // A file that another program holds refuses the whole change, the folder too.
+  tx(() => {
+    keepFolder(patch.folder, (folder) => setTaskFolder("local", taskId, folder));
+    updateRow("tasks", taskId, taskChange(patch));
+  });
 }
 
 /** Takes everything with it that belongs to the task, its files too. */

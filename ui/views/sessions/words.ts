@@ -7,7 +7,7 @@ import {
   TRUST_WAITING,
 } from "../../../server/domain/agents.ts";
 import { attentionWords, eventLine, isOverdue } from "../../../server/domain/attention.ts";
-import { dateOnly, dayDiff, parseLocal, timeOf } from "../../../server/domain/dates.ts";
+import { dateOnly, dayDiff, momentOf, parseLocal, timeOf } from "../../../server/domain/dates.ts";
 import { isLiveSession } from "../../../server/domain/sessions.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { Agent } from "../../../server/domain/types.ts";
@@ -44,7 +44,7 @@ const isTrustWait = (item: SessionItem): boolean =>
 
 /** The agent has been quiet for so long that it may wait for the user where it runs. */
 const isTerminalWait = (item: SessionItem, now: string): boolean =>
-  item.surface !== "cloud" && isOverdue(item.awaitedSince, parseLocal(now));
+  item.surface !== "cloud" && isOverdue(item.awaitedSince, new Date(momentOf(now)));
 
 /** The end of a session's row. */
 export function rowStatus(item: SessionItem, now: string, t: Translator): string {
@@ -116,7 +116,8 @@ export function durationText(item: SessionItem, now: string, t: Translator): str
   const { status, startedAt, finishedAt, endedAt, endAt } = item;
   const end = isLiveSession(item) ? now : (finishedAt ?? endedAt ?? endAt);
   if (status === "failed" || !end) return null;
-  const elapsed = parseLocal(end).getTime() - parseLocal(startedAt).getTime();
+  const ended = momentOf(end);
+  const elapsed = ended - momentOf(startedAt, ended);
   const minutes = Math.max(0, Math.round(elapsed / 60_000));
   const hours = Math.floor(minutes / 60);
   if (minutes < 1) return t("under a minute");
