@@ -242,23 +242,21 @@ test("what an agent changed before a window saw it joins what is saved there", a
     .toEqual(["Night TrainFound: 3 hotels", ["agent", "home", "mine"], ["Booked", "Packed", "Paid"]]);
 });
 
-test("words that couldn't be sent are saved once the server answers, and a tab doesn't just take them along", async () => {
+test("words that couldn't be sent are saved once the server answers, and no tab closes over them unasked", async () => {
   const { id, link } = await add({ title: "Read" });
   const page = await app.open(link);
-  await page.route("**/api/actions/*", (route) => route.abort());
+  const calls = /\/api\/(actions|state)/;
+  await page.route(calls, (route) => route.abort());
   await page.getByLabel("Title").click();
   await page.keyboard.type(" the contract");
-  const asks = page.waitForEvent("dialog");
-  await page.route("**/api/state", (route) => route.abort());
-  await poll(page);
-  await page.close({ runBeforeUnload: true });
-  const question = await asks;
-  expect(question.type()).toBe("beforeunload");
-  await question.dismiss();
-  await page.unroute("**/api/state");
   await page.getByRole("button", { name: "Close details" }).click();
   await page.getByRole("status").waitFor();
-  await page.unroute("**/api/actions/*");
+  const asked = page.waitForEvent("dialog");
+  await page.close({ runBeforeUnload: true });
+  const question = await asked;
+  await question.dismiss();
+  expect(question.type()).toBe("beforeunload");
+  await page.unroute(calls);
   await poll(page);
   const stored = async () => (await (await app.request(`/api/tasks/${id}/work`)).json()).task.title;
   await expect.poll(stored).toBe("Read the contract");
