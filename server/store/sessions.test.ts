@@ -101,8 +101,7 @@ onBothStores((_plan, inAccount) => {
         answer: null,
       });
       const answered = await store.answerAsk(id, "yes");
-      const answeredVia = inAccount ? "elsewhere" : "computer";
-      expect(answered).toMatchObject({ status: "answered", answer: "yes", answeredVia });
+      expect(answered).toMatchObject({ status: "answered", answer: "yes", answeredVia: "computer" });
       await expect(store.answerAsk(id, "no")).rejects.toThrow(refusal);
       expect(await store.getAsk(id)).toEqual(answered);
     });

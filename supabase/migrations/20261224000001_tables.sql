@@ -183,6 +183,8 @@ create table session_asks (
   answer text,
   answered_at timestamptz,
   answered_via text,
+  -- The sign-in of the computer, which may not be among the account's.
+  sign_in_id uuid default (auth.jwt() ->> 'session_id')::uuid,
   primary key (user_id, id),
   foreign key (user_id, session_id) references sessions on delete cascade
 );

@@ -82,11 +82,12 @@ language sql stable security definer set search_path = '' as $$
   from private.agent_login() login
 $$;
 
-create function private.is_this_computer(device uuid) returns boolean
+-- Whether a person is at the computer whose agent asks. It may have signed in again since.
+create function private.asked_here(ask public.session_asks) returns boolean
 language sql stable security definer set search_path = '' as $$
-  select exists (
-    select
-    from public.devices
-    where user_id = auth.uid() and id = device and session_id = private.live_sign_in() and revoked_at is null
+  select private.person() = ask.user_id and private.live_sign_in() in (
+    select ask.sign_in_id
+    union all
+    select session_id from public.devices where user_id = ask.user_id and id = ask.device_id and revoked_at is null
   )
 $$;

@@ -81,6 +81,8 @@ begin
   if not private.confirmed_by() then
     raise exception 'Deleting an account needs a recent sign-in or code.' using errcode = 'insufficient_privilege';
   end if;
+  -- Whoever is changing something comes first.
+  perform from public.user_state where user_id = owner for update;
   delete from auth.users where id = owner;
 end
 $$;

@@ -18,6 +18,16 @@ create trigger welcome after insert on auth.users for each row execute function 
 
 -- The version
 
+-- Whoever changes an account's rows waits here for whoever is at it, before holding any of them: else two could wait for
+-- each other, such as an agent that reports while a copy is put back.
+create function private.take_turn() returns trigger
+language plpgsql security definer set search_path = '' as $$
+begin
+  perform from public.user_state where user_id = auth.uid() for no key update;
+  return null;
+end
+$$;
+
 create function private.raise_version() returns trigger
 language plpgsql security definer set search_path = '' as $$
 begin
@@ -55,6 +65,9 @@ begin
     where schemaname = 'public' and tablename not in ('user_state', 'key_counters')
   loop
     execute format(
+      'create trigger take_turn before insert or update or delete on %I
+      when (pg_trigger_depth() = 0) execute function private.take_turn()', name);
+    execute format(
       'create trigger version_after_insert after insert on %I referencing new table as changed
       when (pg_trigger_depth() = 0) execute function private.raise_version()', name);
     execute format(
@@ -69,16 +82,6 @@ end
 $$;
 
 -- Keys of tasks
-
--- Putting a copy back changes the version before the counters, and so must everybody: else two wait for each other.
-create function private.lock_version() returns trigger
-language plpgsql security definer set search_path = '' as $$
-begin
-  perform from public.user_state where user_id = auth.uid() for no key update;
-  return null;
-end
-$$;
-create trigger lock_version before insert on tasks execute function private.lock_version();
 
 create function private.assign_task_key() returns trigger
 language plpgsql security definer set search_path = '' as $$
@@ -175,7 +178,7 @@ begin
   end if;
   if new.status = 'answered' then
     new.answered_at := now();
-    new.answered_via := case when private.is_this_computer(new.device_id) then 'computer' else 'elsewhere' end;
+    new.answered_via := case when private.asked_here(new) then 'computer' else 'elsewhere' end;
   end if;
   return new;
 end

@@ -10,7 +10,7 @@ grant execute on function
 to authenticated;
 -- What rules and defaults call. Nobody can call it otherwise, as the schema stays closed.
 grant execute on function
-  private.person, private.member, private.controller, private.confirmed, private.requester, private.is_this_computer
+  private.person, private.member, private.controller, private.confirmed, private.requester, private.asked_here
 to authenticated;
 
 do $$
@@ -59,7 +59,7 @@ create policy settle on session_asks for update to authenticated
 using (user_id = (select private.member()))
 with check (
   case status
-    when 'answered' then private.is_this_computer(device_id) or (remote_ok and user_id = private.confirmed())
+    when 'answered' then private.asked_here(session_asks) or (remote_ok and user_id = private.confirmed())
     else answer is null
   end
 );

@@ -189,6 +189,17 @@ test("An ask is answered once and in time: on its computer, or elsewhere with a 
   expect(await answer(withCode, anywhere)).toBe("elsewhere");
   await expect(answer(person, anywhere)).rejects.toThrow(tooLate);
   await expect(answer(person, await ask({ expires_at: "2020-01-01" }))).rejects.toThrow(tooLate);
+
+  // Without an authenticator, a computer isn't among the account's.
+  const plain = await signUp(database);
+  const atComputer = await signIn(database, { user: plain });
+  const task = await atComputer.insert("tasks", { title: "Tea", created_at: "a", updated_at: "a" });
+  const session = { id: session_id, task_id: task.id, agent: "claude", status: "running", started_at: "a" };
+  await atComputer.insert("sessions", session);
+  const question = { session_id, kind: "question", text: "Red?", remote_ok: true, expires_at: "2099-01-01" };
+  const { id } = await atComputer.insert("session_asks", question);
+  await expect(answer(await signIn(database, { user: plain }), id)).rejects.toThrow(ROW_RULES);
+  expect(await answer(atComputer, id)).toBe("computer");
 });
 
 test("A computer that signs in again stays the same one, and signing it out ends what waits for it", async () => {
