@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { existsSync, openAsBlob } from "node:fs";
+import { existsSync } from "node:fs";
 import { readdir, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { PGlite } from "@electric-sql/pglite";
@@ -33,7 +33,8 @@ export async function schemaVersion(): Promise<string> {
 /** Made once and then copied, since that is quicker: in a run of tests by the first that needs it, for all. */
 async function newDatabase(): Promise<Blob> {
   const shared = process.env.CLOUD_DATABASE;
-  if (shared && existsSync(shared)) return openAsBlob(shared);
+  // Read at once: another process that began with us may still put its own there.
+  if (shared && existsSync(shared)) return new Blob([await readFile(shared)]);
   const database = await PGlite.create();
   const [authSchema, ...migrations] = await schema();
   await database.exec(authSchema!);
