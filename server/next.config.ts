@@ -19,8 +19,12 @@ const config = (phase: string): NextConfig => ({
   devIndicators: false,
   // A page asked for while the server starts again comes once it answers, not as the browser's error page.
   experimental: { useOffline: true },
-  // Every open page asks for the state every few seconds.
-  logging: { incomingRequests: { ignore: [/^\/api\/state/] } },
+  logging: {
+    // Every open page asks for the state every few seconds. The address of a link that signs in is nobody else's.
+    incomingRequests: { ignore: [/^\/api\/state/, /^\/auth\/callback/] },
+    // Their arguments are passwords and codes.
+    serverFunctions: false,
+  },
   // Written into the pages and the server alike, so that a page left open over an update is told apart.
   env: { TAVRENLY_BUILD: build },
 });

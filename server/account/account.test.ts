@@ -1,4 +1,5 @@
-import { existsSync, writeFileSync } from "node:fs";
+import { randomBytes } from "node:crypto";
+import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
 import { type Cloud, startCloud } from "../../tools/cloud/server.ts";
@@ -212,6 +213,15 @@ test("without the service an expired sign-in ends here all the same, and a later
     );
   });
   expect(settle(await signIn(email, PASSWORD, ""))).toBe("/today");
+});
+
+test("with a data key the disk doesn't tell who is signed in", async () => {
+  vi.stubEnv("OMBRISK_DATA_KEY", randomBytes(32).toString("base64"));
+  const { email } = await cloud.signIn({ email: "olaf@example.com" });
+  await signIn(email, PASSWORD, "");
+  expect(readFileSync(sessionFile(), "utf8")).toMatch(/^tavrenly-encrypted-v1:[\w+/=]+$/);
+  expect((await authState())?.user.email).toBe(email);
+  vi.stubEnv("OMBRISK_DATA_KEY", "");
 });
 
 test("a sign-in that ended elsewhere is none any more", async () => {

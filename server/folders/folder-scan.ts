@@ -1,3 +1,4 @@
+import { isNotSignedIn } from "../account/not-signed-in.ts";
 import { deviceConfig } from "../device/config.ts";
 import { withinReach } from "../device/folders.ts";
 import type { AreaCandidate, FolderCandidate } from "../domain/found-work.ts";
@@ -26,7 +27,9 @@ export const lastFolderScan = (): FolderScan | null => held.last;
 /** Looks through the folders again, or waits for the look under way. After a failure the last result stays. */
 export function refreshFolders(): Promise<void> {
   held.running ??= scan()
-    .catch((failure) => console.error("[ombrisk] finding folders failed", failure))
+    .catch((failure) => {
+      if (!isNotSignedIn(failure)) console.error("[ombrisk] finding folders failed", failure);
+    })
     .finally(() => {
       held.running = null;
     });

@@ -1,4 +1,5 @@
 import { authState, canUsePlanner, computerAccessProblem } from "../account/connection.ts";
+import { isNotSignedIn } from "../account/not-signed-in.ts";
 import { checkThisDevice, refreshAgentModels } from "../agents/tools.ts";
 import { refreshFolders } from "../folders/folder-scan.ts";
 import { linkProjects } from "../folders/links.ts";
@@ -54,9 +55,7 @@ export function runEvery(
     try {
       if (await mayRun(planner)) await job();
     } catch (failure) {
-      // Told apart by its name: the framework loads the module of that error more than once.
-      const signedOut = failure instanceof Error && failure.name === "NotSignedIn";
-      if (!signedOut) console.error(`[ombrisk] ${name} failed`, failure);
+      if (!isNotSignedIn(failure)) console.error(`[ombrisk] ${name} failed`, failure);
     } finally {
       busy = false;
     }

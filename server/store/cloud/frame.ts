@@ -1,7 +1,7 @@
 import type { SupabaseClient } from "@supabase/supabase-js";
 import { accountRows } from "../../account/client.ts";
 import { authState, canUsePlanner } from "../../account/connection.ts";
-import { NotSignedIn } from "../../account/not-signed-in.ts";
+import { isNotSignedIn, NotSignedIn } from "../../account/not-signed-in.ts";
 import { isUuid as isSmallUuid } from "../../device/random-id.ts";
 import { MODE } from "../../process/mode.ts";
 import type { Columns, Table } from "../records/table.ts";
@@ -26,7 +26,7 @@ async function answerTo<Answer>(request: Request<Answer>): Promise<Answer> {
 
 /** What the database refuses it explains itself. Whatever stands between may answer in its place, without a code. */
 function cloudError(failure: Error & { code?: string }): Error {
-  const explained = failure.name === "NotSignedIn" || (failure.name === "PostgrestError" && failure.code);
+  const explained = isNotSignedIn(failure) || (failure.name === "PostgrestError" && failure.code);
   return explained ? failure : new Error("Tavrenly Cloud doesn't answer. Try again in a moment.");
 }
 

@@ -1,0 +1,134 @@
+import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { type Cloud, startCloud } from "../../tools/cloud/server.ts";
+import { codeOf } from "../../tools/cloud/sign-in/codes.ts";
+
+const PASSWORD = "a lake, a lamp, a ladder";
+
+/** A browser: what it keeps from one request to the next. */
+const browser = vi.hoisted(() => ({
+  cookies: new Map<string, string>(),
+  options: {} as Record<string, unknown>,
+  request: new Headers(),
+}));
+vi.mock("next/headers.js", () => ({
+  headers: async () => browser.request,
+  cookies: async () => ({
+    getAll: () => [...browser.cookies].map(([name, value]) => ({ name, value })),
+    set(name: string, value: string, options: { maxAge?: number }) {
+      browser.options = options;
+      if (options.maxAge === 0) browser.cookies.delete(name);
+      else browser.cookies.set(name, value);
+    },
+  }),
+}));
+
+let cloud: Cloud;
+
+beforeAll(async () => {
+  cloud = await startCloud();
+  vi.stubEnv("SUPABASE_URL", cloud.url);
+  vi.stubEnv("SUPABASE_PUBLISHABLE_KEY", cloud.key);
+  vi.stubEnv("OMBRISK_MODE", "web");
+  vi.stubEnv("OMBRISK_PUBLIC_ORIGIN", "http://127.0.0.1:4319/");
+});
+afterAll(() => cloud.stop());
+beforeEach(() => {
+  browser.cookies.clear();
+  nextRequest();
+});
+
+function nextRequest() {
+  browser.request = new Headers();
+}
+
+/** What the guard makes of a request with the browser's cookies. */
+async function atTheGuard() {
+  const { readWebSession } = await import("./web-client.ts");
+  const cookie = [...browser.cookies].map((pair) => pair.join("=")).join("; ");
+  return readWebSession(new Request("http://127.0.0.1:4319/today", { headers: { cookie } }));
+}
+
+test("a browser's own cookies sign it in to the hosted service, out of reach for scripts", async () => {
+  const { activeDevice, authState, usesCloud } = await import("./connection.ts");
+  const { enterCode, signIn } = await import("./sign-in.ts");
+  const { signOut } = await import("./sign-out.ts");
+  const { email, secret } = await cloud.signIn({ code: "given" });
+  expect(await atTheGuard()).toMatchObject({ signedIn: false });
+  expect([await authState(), await usesCloud()]).toEqual([null, true]);
+
+  nextRequest();
+  expect(await signIn(email, PASSWORD, "/settings/account")).toMatchObject({
+    redirect: "/login/verify?next=%2Fsettings%2Faccount",
+  });
+  expect(browser.options).toMatchObject({ httpOnly: true, secure: true, sameSite: "lax", path: "/" });
+  nextRequest();
+  expect(await enterCode(codeOf(secret!), "", "/settings/account")).toMatchObject({
+    redirect: "/settings/account",
+  });
+  nextRequest();
+  expect(await authState()).toMatchObject({ user: { email }, aal: "aal2" });
+  expect((await activeDevice()).userId).toBe((await authState())!.user.id);
+  expect(await atTheGuard()).toEqual({ signedIn: true, cookies: [], headers: {} });
+
+  nextRequest();
+  await signOut();
+  expect([...browser.cookies]).toEqual([]);
+});
+
+test("a sign-in that is due is renewed at the guard, and one that can't be is none", async () => {
+  const { session, stored } = await cloud.signIn({ expired: true });
+  const [name] = Object.keys(stored);
+  const cookie = `base64-${Buffer.from(JSON.stringify(session)).toString("base64url")}`;
+  browser.cookies.set(`${name}.0`, cookie.slice(0, 1000)).set(`${name}.1`, cookie.slice(1000));
+  const renewed = await atTheGuard();
+  expect(renewed).toMatchObject({ signedIn: true, headers: { Pragma: "no-cache" } });
+  expect(renewed.cookies.some(({ name, value }) => name.startsWith("sb-") && value !== "")).toBe(true);
+
+  // The client says so in the log.
+  vi.spyOn(console, "warn").mockReturnValue();
+  await cloud.database.query("delete from auth.sessions");
+  expect((await atTheGuard()).signedIn).toBe(false);
+});
+
+test("an e-mailed link works in the browser that asked for it", async () => {
+  const { authState } = await import("./connection.ts");
+  const { sendReset } = await import("./password.ts");
+  const { GET } = await import("../app/auth/callback/route.ts");
+  const { email } = await cloud.signIn({ email: "rosa@example.com" });
+  const follow = async () => {
+    const opened = await fetch(cloud.mailbox.at(-1)!.link, { redirect: "manual" });
+    return (await GET(new Request(opened.headers.get("location")!))).headers.get("location");
+  };
+  await sendReset(email);
+  const asker = new Map(browser.cookies);
+  browser.cookies.clear();
+  nextRequest();
+  expect(decodeURIComponent((await follow())!)).toBe(
+    "/login?error=Open the link in the browser where you asked for it, or ask for a new one.",
+  );
+
+  browser.cookies = asker;
+  nextRequest();
+  await sendReset(email);
+  nextRequest();
+  expect(await follow()).toBe("/login/new-password");
+  expect((await authState())?.amr).toMatchObject([{ method: "recovery" }]);
+});
+
+test("what the companion app began is handed to it, cut to what it takes", async () => {
+  const { GET } = await import("../app/auth/callback/route.ts");
+  const query = new URLSearchParams({
+    native: "1",
+    next: "//example.com",
+    code: "c".repeat(3000),
+    via: "",
+    error_description: "d",
+  });
+  const { status, headers } = await GET(new Request(`http://127.0.0.1:4319/auth/callback?${query}`));
+  const location = `/auth/native?code=${"c".repeat(2048)}&next=%2Ftoday`;
+  expect([status, headers.get("location"), headers.get("cache-control")]).toEqual([
+    303,
+    location,
+    "no-store",
+  ]);
+});
