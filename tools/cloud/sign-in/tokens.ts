@@ -1,4 +1,5 @@
 import {
+  createHash,
   createPrivateKey,
   createPublicKey,
   generateKeyPairSync,
@@ -22,10 +23,13 @@ export interface Claims {
 /** Access tokens: who holds one is who it says, until it expires. */
 export class Tokens {
   readonly #key: KeyObject;
-  readonly #id = "local";
+  /** Clients keep a key by its name, also when this process goes on with another service. */
+  readonly #id: string;
 
   private constructor(key: KeyObject) {
     this.#key = key;
+    const spki = createPublicKey(key).export({ type: "spki", format: "der" });
+    this.#id = createHash("sha256").update(spki).digest("base64url");
   }
 
   /** The key lies in the database: a service that starts again on its old plan knows the tokens it has given. */
