@@ -171,9 +171,13 @@ test("an open window follows the plan and the day, with one request at a time", 
   expect(asked.length).toBe(2);
   await page.unroute("**/api/state");
 
+  // The browser fetches again what a new link in the page's head leads to.
+  const links = await page.$$("link[rel=manifest], link[rel=icon]");
   await addArea("Attic");
   await page.clock.runFor(4000);
   await sidebar(page).getByRole("link", { name: "Attic" }).waitFor();
+  const stay = await Promise.all(links.map((link) => link.evaluate((element) => element.isConnected)));
+  expect(stay).toEqual([true, true]);
 
   const refreshed = page.waitForRequest((request) => request.headers().rsc === "1");
   await page.clock.fastForward("24:00:00");

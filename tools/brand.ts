@@ -55,7 +55,7 @@ async function icon(sizes: number[]): Promise<Buffer> {
 }
 
 write("server/public/brand/tavrenly-emblem.png", await emblem(512));
-write("server/app/favicon.ico", await icon([48, 32, 16]));
+write("server/public/favicon.ico", await icon([48, 32, 16]));
 write("desktop/icon.ico", await icon([256, 128, 64, 48, 40, 32, 24, 20, 16]));
 write("desktop/icon.png", await emblem(256));
 // The menu bar of macOS takes the shape and colours it itself.

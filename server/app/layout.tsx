@@ -29,6 +29,9 @@ export default async function RootLayout({ children }: { children: ReactNode }) 
     <html lang={language} data-theme="dark" suppressHydrationWarning>
       <head>
         <ThemeScript nonce={nonce} />
+        {/* Among the framework's metadata they are put anew at every refresh, and the browser fetches them again. */}
+        <link rel="icon" href="/favicon.ico" sizes="48x48" type="image/x-icon" />
+        <link rel="manifest" href="/manifest.webmanifest" />
       </head>
       <body>
         <LanguageProvider language={language}>
