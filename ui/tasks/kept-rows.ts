@@ -30,6 +30,11 @@ export function changeTask(id: number, changes: Partial<Task>) {
   return actions.updateTaskAction(id, changes);
 }
 
+export function deleteTask(id: number) {
+  keep(kept.filter((one) => one.id !== id));
+  return actions.deleteTaskAction(id);
+}
+
 function watch(tell: () => void) {
   watchers.add(tell);
   const listening = new AbortController();
@@ -47,7 +52,7 @@ function watch(tell: () => void) {
 const isOn = (target: Element, { id }: Kept) => target.closest(`[data-task="${id}"]`) !== null;
 
 function onPointer({ target }: PointerEvent) {
-  // A menu of the task lies beside it.
+  // A menu of the task may lie anywhere.
   if (kept.length === 0 || isPageCovered() || !(target instanceof Element)) return;
   const pointed = target.closest(".rows section > *");
   keep(kept.filter((one) => isOn(target, one) || (pointed && wouldMove(pointed, one))));

@@ -14,6 +14,7 @@ import { useSameSpot } from "../shell/same-spot.ts";
 import { AddField, Remove } from "../shell/text-fields.tsx";
 import { cx, IconButton } from "../shell/ui.tsx";
 import { DeletedTask, useLeftWords } from "./deleted-task.tsx";
+import { deleteTask } from "./kept-rows.ts";
 import type { PartProps } from "./part-props.ts";
 import { ReportCard, SessionCard } from "./session-card.tsx";
 import { textsOf } from "./task-fields.ts";
@@ -76,7 +77,7 @@ export function TaskDetail({ task: listed, unlisted, ctx, onClose }: DetailProps
 
   function remove() {
     if (!confirm(t("Delete {0}?", [task.key]))) return;
-    action.run(() => actions.deleteTaskAction(task.id));
+    action.run(() => deleteTask(task.id));
     onClose();
   }
 

@@ -47,7 +47,12 @@ function stepAt(at: number, began: number, [from, to]: [number, number]): number
  * Scrolls the box while a drag's pointer is near one of its edges, also while it rests there, and then calls `onScroll`:
  * something else lies under the pointer by now.
  */
-function edgeScroller(box: HTMLElement, began: Point, onScroll: (pointer: PointerEvent) => void) {
+function edgeScroller(
+  box: HTMLElement,
+  began: Point,
+  onScroll: (pointer: PointerEvent) => void,
+  onlySideways = false,
+) {
   let pointer: PointerEvent;
   let frame = 0;
   function step() {
@@ -55,7 +60,9 @@ function edgeScroller(box: HTMLElement, began: Point, onScroll: (pointer: Pointe
     const { scrollLeft, scrollTop } = box;
     const names = box.querySelector("[data-names]")!;
     const across = stepAt(pointer.clientX, began.clientX, [left + names.clientWidth, right]);
-    const down = stepAt(pointer.clientY, began.clientY, [top + names.clientHeight, bottom]);
+    const down = onlySideways
+      ? 0
+      : stepAt(pointer.clientY, began.clientY, [top + names.clientHeight, bottom]);
     // At the end of the axis, too: the days beyond it are on their way.
     frame = across || down ? requestAnimationFrame(step) : 0;
     box.scrollBy({ left: across, top: down, behavior: "instant" });
@@ -102,7 +109,7 @@ export function useBarDrag({ box, momentAt, save, ...drawn }: BarOptions) {
         const { task, days } = dragged;
         setDrag((drag) => (drag?.days === days ? drag : { taskId: task.id, part, days }));
       }
-      const scroller = edgeScroller(box.current!, press, show);
+      const scroller = edgeScroller(box.current!, press, show, true);
       startDrag(press, {
         cursor: part === "move" ? "grabbing" : "ew-resize",
         sideways: true,
