@@ -7,7 +7,8 @@ create table areas (
   user_id uuid not null default auth.uid() references auth.users on delete cascade,
   id uuid not null default gen_random_uuid(),
   name text not null,
-  key text not null,
+  -- Its tasks' keys begin with it.
+  key text not null check (key ~ '^[A-Z][A-Z0-9]{1,7}$'),
   color text not null,
   icon text,
   picture text,

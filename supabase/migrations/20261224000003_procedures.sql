@@ -99,13 +99,13 @@ declare
   request record;
   login uuid;
 begin
-  select authorization_id, client_id, client_name, redirect_uri into request
-  from auth.oauth_authorizations
-  join auth.oauth_clients client on client.id = client_id
-  where authorization_id = request_id
-    and coalesce(user_id, owner) = owner
-    and status in ('pending', 'approved')
-    and expires_at > now();
+  select asked.authorization_id, asked.client_id, client.client_name, asked.redirect_uri into request
+  from auth.oauth_authorizations asked
+  join auth.oauth_clients client on client.id = asked.client_id
+  where asked.authorization_id = request_id
+    and coalesce(asked.user_id, owner) = owner
+    and asked.status in ('pending', 'approved')
+    and asked.expires_at > now();
   if not found then
     raise exception 'That sign-in request has expired.';
   end if;

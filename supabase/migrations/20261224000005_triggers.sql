@@ -1,6 +1,6 @@
 -- What the database does by itself.
 
--- A new account starts with these areas. Fails this, nobody can sign up.
+-- A new account starts with these areas. If this fails, nobody can sign up.
 create function private.welcome() returns trigger
 language plpgsql security definer set search_path = '' as $$
 begin
@@ -137,6 +137,18 @@ end
 $$;
 create trigger keep_one_default after update on devices
 for each row when (new.is_default and not old.is_default) execute function private.keep_one_default();
+
+create function private.note_decision() returns trigger
+language plpgsql set search_path = '' as $$
+begin
+  new.decided_at := now();
+  return new;
+end
+$$;
+create trigger note_decision before update on launch_requests
+for each row execute function private.note_decision();
+create trigger note_decision before update on folder_requests
+for each row execute function private.note_decision();
 
 create function private.limit_waiting_notes() returns trigger
 language plpgsql security definer set search_path = '' as $$
