@@ -38,6 +38,18 @@ test("a page and an action ask once who is signed in", async () => {
   expect(await (await request("/inbox")).text()).toContain("Once");
 });
 
+test("a window that still shows another account changes nothing of this one", async () => {
+  const other = await cloud.signIn({ email: "dora@example.com" });
+  const { id, request } = await startSignedIn({ email: "ada@example.com" });
+  const fromWindowOf = (owner: string) =>
+    request("/api/actions/createTaskAction", {
+      method: "POST",
+      headers: { "content-type": "application/json", "x-tavrenly-plan": owner },
+      body: JSON.stringify([{ title: "Whose?" }]),
+    });
+  expect([(await fromWindowOf(other.id)).status, (await fromWindowOf(id)).status]).toEqual([412, 200]);
+});
+
 test("while a code is due nobody sees or changes anything of the plan", async () => {
   const { request, actions } = await startSignedIn({ email: "bob@example.com", code: "due" });
   for (const path of ["/today", "/settings/planning"]) {

@@ -75,6 +75,8 @@ test("what ends with a sign-in on this computer is told, and its file goes", asy
   await signIn();
   writeFileSync(file(), JSON.stringify({ ...JSON.parse(readFileSync(file(), "utf8")), other: "kept" }));
   issueSessionToken("0123456789abcdef", 1);
+  await authState();
+  expect(told, "a start finds the sign-in as it was").toEqual([]);
   await (await supabase()).auth.signOut({ scope: "local" });
   expect(JSON.parse(readFileSync(file(), "utf8"))).toEqual({ other: "kept" });
   expect(told).toContain("ended");

@@ -6,9 +6,12 @@ import { refusedBy } from "./refusals.ts";
 
 /** Ends the sign-in here, whatever the service says. */
 export async function signOut(): Promise<ActionResult> {
-  if (MODE === "desktop") cutOffAgents();
   const { endSignIn } = await import("./client.ts");
-  await endSignIn();
+  try {
+    if (MODE === "desktop") cutOffAgents();
+  } finally {
+    await endSignIn();
+  }
   return { ok: true, redirect: "/login" };
 }
 

@@ -49,7 +49,7 @@ async function atTheGuard() {
 }
 
 test("a browser's own cookies sign it in to the hosted service, out of reach for scripts", async () => {
-  const { activeDevice, authState, usesCloud } = await import("./connection.ts");
+  const { activeDevice, authState, computerAccessProblem, usesCloud } = await import("./connection.ts");
   const { enterCode, signIn } = await import("./sign-in.ts");
   const { signOut } = await import("./sign-out.ts");
   const { email, secret } = await cloud.signIn({ code: "given" });
@@ -67,6 +67,7 @@ test("a browser's own cookies sign it in to the hosted service, out of reach for
   });
   nextRequest();
   expect(await authState()).toMatchObject({ user: { email }, aal: "aal2" });
+  expect(await computerAccessProblem()).toBeNull();
   expect((await activeDevice()).userId).toBe((await authState())!.user.id);
   expect(await atTheGuard()).toEqual({ signedIn: true, cookies: [], headers: {} });
 
