@@ -9,6 +9,7 @@ import {
   revokeAllSessionTokens,
   revokeSessionTokens,
   rotateOwnerToken,
+  usagePrincipalOf,
 } from "./tokens.ts";
 
 const [ONE, TWO] = ["0123456789abcdef", "fedcba9876543210"];
@@ -52,4 +53,19 @@ test("a session has one token, which lasts a day and is never written down", () 
   vi.advanceTimersByTime(1);
   expect(principalFor(second)).toBeNull();
   expect(deviceConfig().sessionTokens).toEqual({});
+});
+
+test("what a session used still counts for two minutes after its token has ended", () => {
+  const used = (token: string) => usagePrincipalOf(new Headers({ authorization: `Bearer ${token}` }));
+  const token = issueSessionToken(ONE, 7);
+  const session = { kind: "session", sessionId: ONE, taskId: 7 };
+  const next = issueSessionToken(ONE, 7);
+  revokeSessionTokens([ONE]);
+  expect([used(token), used(next), principalFor(next)]).toEqual([session, session, null]);
+  vi.advanceTimersByTime(2 * 60 * 1000);
+  expect([used(token), used(next), used("tns_other")]).toEqual([null, null, null]);
+
+  const forgotten = issueSessionToken(TWO, 8);
+  vi.advanceTimersByTime(25 * 60 * 60 * 1000);
+  expect(used(forgotten)).toBeNull();
 });

@@ -18,7 +18,7 @@ async function newSession(title = "Task") {
 }
 
 test("nothing is answered without a current token", async () => {
-  for (const authorization of ["", "Bearer tn_wrong", "Basic dGVzdA=="]) {
+  for (const authorization of ["", "Bearer tn_wrong", "Bearer tns_wrong", "Basic dGVzdA=="]) {
     const refused = await answerAgent(
       new Request("http://127.0.0.1/api/mcp", { headers: { authorization } }),
     );
@@ -31,14 +31,14 @@ test("a session's token counts as long as the plan has the session", async () =>
   const { call } = await connectAgent({ token });
   const hand = () => call("get_task", { task: task.key });
   resetLocal("empty");
-  await expect(hand()).rejects.toThrow("Unauthorized");
+  await expect(hand()).rejects.toThrow("takes no more calls from this session");
   // After signing in another plan may have a session and a task of these numbers, but not together.
   await store.createTask({ title: "Other" });
-  await expect(hand()).rejects.toThrow("Unauthorized");
+  await expect(hand()).rejects.toThrow("takes no more calls from this session");
   restoreLocal(localCopies()[0]!.id);
   expect(await hand()).toContain(session.id);
   await store.deleteTask(task.id);
-  await expect(hand()).rejects.toThrow("Unauthorized");
+  await expect(hand()).rejects.toThrow("takes no more calls from this session");
 });
 
 test.each([true, false])(

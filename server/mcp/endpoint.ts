@@ -1,4 +1,5 @@
 import { readRequestBody } from "@modelcontextprotocol/server";
+import { hasSessionToken } from "../device/tokens.ts";
 import { readJson, recordOf } from "../domain/json.ts";
 import { MODE } from "../process/mode.ts";
 import { authorizeHook } from "../sessions/authorize.ts";
@@ -28,11 +29,9 @@ async function authorizeMcp(request: Request): Promise<McpCaller | Response> {
   // The hosted service has no tokens of its own: agents sign in to the account.
   const caller = MODE === "web" ? null : await authorizeHook(request);
   if (caller) return caller;
-  const ofSession = /^Bearer +tns_/i.test(request.headers.get("authorization") ?? "");
-  return new Response(ofSession ? SESSION_OVER : NO_TOKEN, {
-    status: 401,
-    headers: { "WWW-Authenticate": "Bearer" },
-  });
+  // Claude Code reads no text of a 401: it tells its agent to mend the configuration.
+  if (MODE !== "web" && hasSessionToken(request.headers)) return new Response(SESSION_OVER, { status: 403 });
+  return new Response(NO_TOKEN, { status: 401, headers: { "WWW-Authenticate": "Bearer" } });
 }
 
 /** The program that sends the request, as the first of its messages that tells names it. */

@@ -14,8 +14,8 @@ export function addressOf(request: Request, id: string): Hooked | null {
 }
 
 /** The session whose agent calls. */
-export async function hookCaller(request: Request): Promise<string | null> {
-  const caller = await authorizeHook(request);
+export async function hookCaller(request: Request, authorize = authorizeHook): Promise<string | null> {
+  const caller = await authorize(request);
   return caller?.kind === "session" ? caller.sessionId : null;
 }
 

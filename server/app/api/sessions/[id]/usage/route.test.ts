@@ -1,6 +1,6 @@
 import { gzipSync } from "node:zlib";
 import { expect, test, vi } from "vitest";
-import { issueSessionToken } from "../../../../../device/tokens.ts";
+import { issueSessionToken, revokeSessionTokens } from "../../../../../device/tokens.ts";
 import { store } from "../../../../../store/facade.ts";
 import { freshStart } from "../../../../../store/fresh-start.testing.ts";
 import { POST } from "./route.ts";
@@ -119,5 +119,9 @@ test("exports that can't be read or come from nobody change nothing, and only re
   expect(await usage()).toBeNull();
   await post(gzipSync(JSON.stringify(good)), packed);
   expect(await usage()).toMatchObject({ costUsd: 1 });
+  // The last numbers come when the work is handed back.
+  revokeSessionTokens([id]);
+  await post(good);
+  expect(await usage()).toMatchObject({ costUsd: 2 });
   log.mockRestore();
 });

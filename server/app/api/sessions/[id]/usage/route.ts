@@ -1,4 +1,5 @@
 import { gunzipSync } from "node:zlib";
+import { authorizeUsage } from "../../../../../sessions/authorize.ts";
 import { addressOf, hookCaller } from "../../../../../sessions/hook-request.ts";
 import { recordUsage } from "../../../../../sessions/telemetry.ts";
 
@@ -9,7 +10,7 @@ export async function POST(request: Request, { params }: { params: Promise<{ id:
   const address = addressOf(request, (await params).id);
   if (!address) return new Response(null, { status: 400 });
   try {
-    const sessionId = await hookCaller(request);
+    const sessionId = await hookCaller(request, authorizeUsage);
     if (sessionId) await recordUsage(sessionId, await metricsOf(request), address.cli);
   } catch (failure) {
     if (!isUnreadable(failure)) console.error("[ombrisk] session usage", failure);
