@@ -49,6 +49,7 @@ export async function converse(args: string[]): Promise<void> {
     prompt: positionals[0] ?? null,
     memory: values.resume ? readFileSync(transcript, "utf8") : "",
     mcp: mcpServers.tavrenly,
+    mayCall: Boolean(values.allowedTools?.includes("mcp__tavrenly__")),
     metrics: env.OTEL_EXPORTER_OTLP_METRICS_ENDPOINT
       ? {
           url: env.OTEL_EXPORTER_OTLP_METRICS_ENDPOINT,

@@ -52,6 +52,7 @@ export async function converse(args: string[]): Promise<void> {
       url: server.url,
       headers: { Authorization: `Bearer ${process.env[server.bearer_token_env_var]}` },
     },
+    mayCall: server.default_tools_approval_mode === "approve",
     metrics: settings.otel && {
       url: settings.otel.metrics_exporter["otlp-http"].endpoint,
       headers: process.env.OTEL_EXPORTER_OTLP_METRICS_HEADERS,
@@ -60,15 +61,18 @@ export async function converse(args: string[]): Promise<void> {
     },
     remember(who, text) {
       if (who === "user") {
+        write("response_item", { type: "message", role: "developer", content: "Rules. ".repeat(12_000) });
         write("response_item", { type: "message", role: "user", content: [{ type: "input_text", text }] });
         write("event_msg", { type: "task_started" });
       } else write("event_msg", { type: "task_complete" });
     },
     async tell(event, about = {}) {
       const body = JSON.stringify({ session_id: id, cwd: process.cwd(), hook_event_name: event, ...about });
-      if (event === "Stop" && settings.notify) {
+      // Each conversation gets its name in a hidden one, whose only turn is told as well.
+      const thread = { SessionStart: randomUUID(), Stop: id }[event];
+      if (thread && settings.notify) {
         const [program, ...words] = settings.notify;
-        const turn = JSON.stringify({ type: "agent-turn-complete", "thread-id": id });
+        const turn = JSON.stringify({ type: "agent-turn-complete", "thread-id": thread });
         await once(spawn(program, [...words, turn], { stdio: "ignore" }), "exit").catch(() => {});
       }
       const hooks: Settings[] = settings.hooks?.[event]?.flatMap((group: Settings) => group.hooks) ?? [];

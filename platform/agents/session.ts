@@ -24,6 +24,8 @@ export type Conversation = {
   /** All that was said before. */
   memory: string;
   mcp: { url: string; headers: Record<string, string> };
+  /** Whether it uses the planner's tools without asking its user, whom no test has. */
+  mayCall: boolean;
   /** Answers what the hooks answered. */
   tell(event: string, about?: Record<string, unknown>): Promise<string>;
   metrics: { url: string; headers: string | undefined; name: string; attribute: string } | null;
@@ -39,17 +41,18 @@ function hear(agent: string, from: string, answer: string): void {
 export async function work(conversation: Conversation): Promise<void> {
   const scenario = prepared("scenario.json");
   if (!scenario) return;
-  const { agent, prompt, memory, mcp, tell, remember } = conversation;
+  const { agent, prompt, memory, mcp, mayCall, tell, remember } = conversation;
   const [, task, session] = /Tavrenly task (\S+), session ([0-9a-f]{16})/.exec(prompt ?? memory) ?? [];
 
   // Most starts only answer a question, in less time than it takes to load this.
   const { Client, StreamableHTTPClientTransport } = await import("@modelcontextprotocol/client");
   const client = new Client({ name: agent, version: "1.0.0" });
-  await client.connect(
-    new StreamableHTTPClientTransport(new URL(mcp.url), { requestInit: { headers: mcp.headers } }),
-  );
+  // Told that its token is wrong, it hears no more than that.
+  const authProvider = { token: async () => mcp.headers.Authorization?.replace("Bearer ", "") };
+  await client.connect(new StreamableHTTPClientTransport(new URL(mcp.url), { authProvider }));
   const { tools } = await client.listTools();
   const call = async (name: string, given: object = {}) => {
+    if (!mayCall) return hear(agent, name, "✗ The user hasn't allowed it");
     const fields = tools.find((tool) => tool.name === name)?.inputSchema.properties ?? {};
     const own = Object.entries({ task, session }).filter(([field]) => field in fields);
     const answer = await client
@@ -60,8 +63,8 @@ export async function work(conversation: Conversation): Promise<void> {
     await tell("PostToolUse", { tool_name: `mcp__tavrenly__${name}` });
   };
 
-  await tell("SessionStart", { source: prompt ? "startup" : "resume" });
   if (prompt) {
+    await tell("SessionStart", { source: "startup" });
     remember("user", prompt);
     await tell("UserPromptSubmit", { prompt });
     await call("start_task");

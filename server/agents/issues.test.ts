@@ -6,6 +6,7 @@ test("an agent's error says what the user has to do", () => {
     ["server_overloaded", null, "capacity"],
     ["ServerOverloadedRetry", null, "error"],
     [null, "The SELECTED model is at capacity.", "capacity"],
+    ["server_error", "API Error: 529 Overloaded. Try again in a moment.", "capacity"],
     ["usage_limit_exceeded", null, "limit"],
     [null, "You hit a usage limit", "error"],
     ["thread-in-use", null, "locked"],

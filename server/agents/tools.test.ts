@@ -133,7 +133,9 @@ test("an agent's answer says whether it is signed in, in all the ways it has sai
     expect(claudeLogin(typeof output === "string" ? output : JSON.stringify(output))).toEqual(expected);
   }
   expect(codexLogin("Logged in using CHATGPT")).toEqual({ state: "in", method: "chatgpt" });
-  expect(codexLogin("Logged in using an API key - sk-x")).toEqual({ state: "in", method: "api-key" });
+  for (const byKey of ["Logged in using an API key - sk-x", "API key configured - sk-x"]) {
+    expect(codexLogin(byKey)).toEqual({ state: "in", method: "api-key" });
+  }
   expect(codexLogin("Not logged in")).toEqual({ state: "out" });
   expect(codexLogin("")).toEqual({ state: "unknown" });
 });

@@ -254,6 +254,6 @@ export function codexLogin(output: string): AgentLogin {
   const text = output.toLowerCase();
   if (text.includes("not logged in")) return { state: "out" };
   if (text.includes("logged in using chatgpt")) return { state: "in", method: "chatgpt" };
-  if (text.includes("logged in using an api key")) return { state: "in", method: "api-key" };
+  if (/logged in using an api key|api key configured/.test(text)) return { state: "in", method: "api-key" };
   return { state: text.includes("logged in") ? "in" : "unknown" };
 }

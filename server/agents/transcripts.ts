@@ -9,8 +9,11 @@ import { breathe } from "./pace.ts";
 /** One line of a transcript. */
 export type Entry = Record<string, unknown>;
 
-/** Whatever its size, a transcript is known by this much of its start and of its end. */
-const WINDOW = 65_536;
+/**
+ * Whatever its size, a transcript is known by this much of its start and of its end. Codex writes some 80 kB of its own
+ * before the user's first message.
+ */
+const WINDOW = 262_144;
 
 /** The entries at the start of a transcript. One that is cut off, or still being written, is none. */
 export const firstEntries = (file: string, bytes = WINDOW): Entry[] => entriesIn(startOf(file, bytes));

@@ -4,22 +4,27 @@ import { textIn } from "../agents/places.ts";
 import { dataDir } from "../device/data-dir.ts";
 import { holdsAny } from "../device/folders.ts";
 
+/** Codex goes on meanwhile. */
+const ASIDE = ",async=true";
+/** Until it has the answer, Codex shows this in the place of its own question. */
+const ASKS = /* not translated */ ",statusMessage='Waiting for your answer in Tavrenly'";
+
 /** What Codex tells of, the word the script gets for it, and how many seconds it may take. */
-const HOOKS: readonly [event: string, kind: string, timeout: number, waits?: true][] = [
-  ["SessionStart", "start", 10],
-  ["UserPromptSubmit", "prompt", 10],
-  ["PermissionRequest", "permission", 660, true],
-  ["PostToolUse", "tool", 10],
-  ["Stop", "stop", 10],
-  ["SessionEnd", "ended", 3, true],
+const HOOKS: readonly [event: string, kind: string, timeout: number, how: string][] = [
+  ["SessionStart", "start", 10, ASIDE],
+  ["UserPromptSubmit", "prompt", 10, ASIDE],
+  ["PermissionRequest", "permission", 660, ASKS],
+  ["PostToolUse", "tool", 10, ASIDE],
+  ["Stop", "stop", 10, ASIDE],
+  ["SessionEnd", "ended", 3, ""],
 ];
 
 /** Settings that make Codex run the script. In TOML, single quotes keep a path's backslashes. */
 export const codexHookSettings = (script: string): string[] =>
-  HOOKS.map(([event, kind, timeout, waits]) => {
+  HOOKS.map(([event, kind, timeout, how]) => {
     const command = `'cmd /d /c "${script}" ${kind}'`;
     const entry = `type='command',command=${command},commandWindows=${command},timeout=${timeout}`;
-    return `hooks.${event}=[{hooks=[{${entry}${waits ? "" : ",async=true"}}]}]`;
+    return `hooks.${event}=[{hooks=[{${entry}${how}}]}]`;
   });
 
 const POST = 'curl.exe -s -H "@%TAVRENLY_HOOK_AUTH%"';

@@ -115,7 +115,9 @@ function turnNotice(session: Session, events: SessionEvent[], { at, kind }: Obse
   if (!(at >= startedAt(session, events))) return null;
   const isFailure = kind !== "working" && kind !== "waiting";
   const last = events.findLast((event) => !isNeutralEvent(event.kind));
-  if (last && at < momentOf(last.at)) {
+  // Events tell only their second: the turn that asked something began in the same one.
+  const since = last && momentOf(last.at) + (kind === "working" ? 1000 : 0);
+  if (last && at < since!) {
     const isSameStop =
       last.kind === "setup" || (last.kind === "waiting" && momentOf(last.at) <= at + SAME_STOP_MS);
     const wentOn = events.some((event) => GOES_ON.includes(event.kind) && momentOf(event.at) > at);

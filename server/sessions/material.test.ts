@@ -105,6 +105,8 @@ test("Codex does the same by its own settings", async () => {
   ]);
   const { session } = await start("codex");
   await expect.poll(routes).toEqual([
+    // Of the conversation in which this one gets its name.
+    "signal?kind=turn",
     "signal?kind=start",
     "signal?kind=prompt",
     "signal?kind=tool",

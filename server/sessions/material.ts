@@ -218,6 +218,8 @@ function codexServers({ projectId }: Task, folder: string): string[] {
     `${MCP_NAME}.http_headers={}`,
     `${MCP_NAME}.env_http_headers={}`,
     `${MCP_NAME}.enabled=true`,
+    // It would ask its user for each of the planner's tools.
+    `${MCP_NAME}.default_tools_approval_mode="approve"`,
     ...off.map((name) => `${name}.enabled=false`),
   ];
   return settings.map((setting) => `-c mcp_servers.${setting}`);

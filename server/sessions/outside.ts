@@ -63,7 +63,14 @@ export async function restingConversations(since: number): Promise<Map<string, b
 
 /** The conversations for which the planner has a session. */
 export async function attachedConversations(): Promise<Set<string>> {
-  return new Set((await store.listSessions()).flatMap(({ cliSessionId }) => cliSessionId ?? []));
+  const sessions = await store.listSessions();
+  return new Set(
+    sessions.flatMap(({ cliSessionId, usage }) => [
+      ...(cliSessionId ? [cliSessionId] : []),
+      // Those that it had before.
+      ...Object.keys(usage?.conversations ?? {}),
+    ]),
+  );
 }
 
 /** What the account's other computers get to know of them; null when that can't be told now. */

@@ -25,6 +25,7 @@ test("a session goes on in the folder of its conversation, without that in its t
   const { id, taskId } = await newSession({ cliSessionId: CONVERSATION });
   expect(await resumeSession(id)).toMatchObject({
     ok: true,
+    message: "Reopened in a terminal. If its earlier terminal is still open, go on there, or close it first.",
     session: { status: "running", endedAt: null, cliSessionId: CONVERSATION },
   });
   const resumed = await computer.start("codex");
@@ -32,7 +33,8 @@ test("a session goes on in the folder of its conversation, without that in its t
   expect(await computer.events(id)).toEqual(["resumed: Reopened in a terminal"]);
 
   computer.write(rollout.slice(computer.folder.length), { ...start, payload: { id: "other", cwd: folder } });
-  await resumeSession(id, null, true);
+  await store.addSessionEvent(id, "ended", "Codex ended its session");
+  expect(await resumeSession(id, null, true)).toMatchObject({ message: "Reopened in a new terminal" });
   const { key, status } = (await store.getTask(taskId))!;
   expect(status).toBe("progress");
   expect((await computer.start("codex", 2)).folder).toBe(

@@ -9,6 +9,7 @@ import { isRandomId, isUuid } from "../device/random-id.ts";
 import { sessionFolder } from "../device/session-files.ts";
 import { issueSessionToken } from "../device/tokens.ts";
 import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL } from "../domain/agents.ts";
+import { isNeutralEvent } from "../domain/attention.ts";
 import { isLiveSession } from "../domain/sessions.ts";
 import { safeText } from "../domain/text.ts";
 import type { Session, Surface, Task } from "../domain/types.ts";
@@ -35,7 +36,9 @@ import {
   trustAhead,
   withTrustHint,
 } from "./place.ts";
+import { awaitConnection } from "./signals.ts";
 import { CLOUD_PAGE, isCodexTaskLink } from "./surfaces.ts";
+import { keepConversation } from "./telemetry.ts";
 import { openTerminal } from "./terminal.ts";
 
 /**
@@ -61,13 +64,23 @@ async function resume(sessionId: string, target: Surface | null, reopen: boolean
 
   if (!isOwn) trustAhead(session.agent, folder);
   const hint = surface !== "desktop" && asksForTrust(session.agent, folder);
+  const isElsewhere = surface === "terminal" && (await mayBeOpen(session));
   const text = await OPEN[surface]({ session, task, folder });
   await store.addSessionEvent(sessionId, "resumed", text);
   // Closing the session had taken its task back.
   if (surface === "terminal" && session.status === "closed" && task.status === "todo") {
     await store.updateTask(task.id, { status: "progress" });
   }
-  return succeeded(session, withTrustHint(text, hint));
+  return succeeded(session, withTrustHint(isElsewhere ? `${text}. ${ONE_PLACE}` : text, hint));
+}
+
+const ONE_PLACE = "If its earlier terminal is still open, go on there, or close it first.";
+
+/** Codex goes on with a conversation in one place only. Who has handed work back tells no more of its end. */
+async function mayBeOpen({ id, agent, cliSessionId }: Session): Promise<boolean> {
+  if (agent !== "codex" || !cliSessionId) return false;
+  const events = await store.sessionEvents(id);
+  return events.findLast(({ kind }) => !isNeutralEvent(kind))?.kind !== "ended";
 }
 
 /**
@@ -190,6 +203,7 @@ async function openAgain(
     const known = (await hasBegun(session)) ? session : { ...session, cliSessionId: null };
     const material = await launchMaterial({ scripts, session: known, task, kind, token, folder });
     await store.updateSession(id, changed(material.conversation));
+    awaitConnection(id);
     problem = await openTerminal({ scripts, folder, title, token, ...material });
   } catch (failure) {
     problem = errorText(failure);
@@ -198,6 +212,7 @@ async function openAgain(
     await store.updateSession(id, { status, endedAt, cliSessionId });
     refuse(problem);
   }
+  if (kind === "changes" && cliSessionId) await keepConversation(id, cliSessionId);
   // Nobody would hear the answers any more: the agent asks again in its new terminal.
   for (const ask of asks) await withdrawAsk(ask.id).catch(() => {});
 }

@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { attentionOf } from "../domain/attention.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
-import { noteAgentActivity, noteClient } from "./signals.ts";
+import { awaitConnection, noteAgentActivity, noteClient } from "./signals.ts";
 
 async function newSession() {
   const { id: taskId } = await store.createTask({ title: "Task" });
@@ -22,6 +22,23 @@ test("the program that an agent runs in is kept once, until it changes", async (
   ]);
   for (let at = 0; at < 50; at++) await noteClient(id, `client ${at}`, "1");
   expect(await store.sessionEvents(id)).toHaveLength(20);
+});
+
+test("an agent that is resumed waits as soon as it connects, if it knows its task", async () => {
+  freshStart();
+  const id = await newSession();
+  const connected = async () => {
+    awaitConnection(id);
+    await noteClient(id, "codex", "1.0");
+    return (await store.sessionEvents(id)).at(-1)?.kind;
+  };
+  expect(await connected()).toBe("connected");
+  await store.addSessionEvent(id, "picked_up", "Read");
+  expect(await connected()).toBe("picked_up");
+  await store.addSessionEvent(id, "resumed", "Reopened in a terminal");
+  expect(await connected()).toBe("waiting");
+  await store.addSessionEvent(id, "changes_requested", "Blue");
+  expect(await connected()).toBe("changes_requested");
 });
 
 test("an agent at work no longer waits for the user, but its question does", async () => {

@@ -1,5 +1,6 @@
 import { issueEvent, sessionIssue } from "../agents/issues.ts";
 import { deviceConfig, updateDevice } from "../device/config.ts";
+import { isUuid } from "../device/random-id.ts";
 import { AGENT_LABEL } from "../domain/agents.ts";
 import { attentionOf, checkedIn } from "../domain/attention.ts";
 import { nowStamp } from "../domain/dates.ts";
@@ -11,6 +12,7 @@ import { processWide } from "../process/process-wide.ts";
 import { knownAttention } from "../store/attention.ts";
 import { store, together } from "../store/facade.ts";
 import { describeToolUse, holdsPermission, noteTurn, toolName, withdrawAsk, withdrawAsks } from "./asks.ts";
+import { keepConversation } from "./telemetry.ts";
 
 /** The program through which each session's agent was last heard. Some name it with every request. */
 const clients = processWide("session-clients", () => new Map<string, string>());
@@ -25,9 +27,18 @@ export async function noteClient(sessionId: string, name: unknown, version: unkn
   const text = `Connected from ${client}`;
   const events = await store.sessionEvents(sessionId);
   const connected = events.filter(({ kind }) => kind === "connected");
-  if (connected.length >= MOST_CLIENTS || connected.at(-1)?.text === text) return;
-  await store.addSessionEvent(sessionId, "connected", text);
+  if (connected.length < MOST_CLIENTS && connected.at(-1)?.text !== text) {
+    await store.addSessionEvent(sessionId, "connected", text);
+  }
+  if (checkedIn(events) || attentionOf(events) || !knowsTask(events)) return;
+  const session = await store.getSession(sessionId);
+  if (session && isLiveSession(session)) {
+    await store.addSessionEvent(sessionId, ...waits(AGENT_LABEL[session.agent]));
+  }
 }
+
+/** An agent that is resumed tells nothing before its user writes to it, but that it connects. */
+export const awaitConnection = (sessionId: string) => clients.delete(sessionId);
 
 /** An agent that uses its tools no longer waits for the user. Its questions still do. */
 export const noteAgentActivity = (sessionId: string): Promise<void> =>
@@ -54,20 +65,13 @@ export type HookSignal = {
   sessionId: string;
   hookedId: string;
   kind: HookKind;
-  /** The agent's own conversation, where its hooks carry it. */
-  cli: string | null;
   payload: Record<string, unknown>;
 };
 
-/** The session that a hook speaks for. One of an earlier conversation no longer does. */
-export async function hookSession(
-  sessionId: string,
-  hookedId: string,
-  cli: string | null,
-): Promise<Session | null> {
+/** The session that a hook speaks for. */
+export async function hookSession(sessionId: string, hookedId: string): Promise<Session | null> {
   const session = sessionId === hookedId ? await store.getSession(sessionId) : null;
-  if (!session || !isLiveSession(session)) return null;
-  return cli && session.cliSessionId && cli !== session.cliSessionId ? null : session;
+  return session && isLiveSession(session) ? session : null;
 }
 
 /** Codex asks its user once whether these hooks may run: from the first call on, nobody needs to be told. */
@@ -84,9 +88,13 @@ const ENDS_TURN: readonly HookKind[] = ["stop", "turn", "failure", "prompt"];
 export const recordSignal = (signal: HookSignal): Promise<void> =>
   inTurn("signals", signal.sessionId, () => record(signal));
 
-async function record({ sessionId, hookedId, kind, cli, payload }: HookSignal): Promise<void> {
-  const session = await hookSession(sessionId, hookedId, cli);
+async function record({ sessionId, hookedId, kind, payload }: HookSignal): Promise<void> {
+  const session = sessionId === hookedId ? await store.getSession(sessionId) : null;
   if (!session) return;
+  if (session.agent === "claude" || kind === "start") await follow(session, payload.session_id);
+  if (!isLiveSession(session)) return;
+  // Codex has each conversation named in another one, which tells of its turn too.
+  if (kind === "turn" && payload["thread-id"] !== session.cliSessionId) return;
   if (SHOW_CODEX_HOOKS.includes(kind)) noteCodexHooks(session);
   if (ENDS_TURN.includes(kind)) await withdrawAsks(sessionId, "permission");
   const agent = AGENT_LABEL[session.agent];
@@ -105,7 +113,8 @@ async function record({ sessionId, hookedId, kind, cli, payload }: HookSignal): 
       return goOn(sessionId);
     case "failure": {
       const code = payload.error_type ?? payload.error;
-      const issue = issueEvent(session.agent, sessionIssue(code, payload.message ?? payload.error_details));
+      const message = payload.message ?? payload.error_details ?? payload.last_assistant_message;
+      const issue = issueEvent(session.agent, sessionIssue(code, message));
       if (attentionOf(await store.sessionEvents(sessionId))?.kind === issue.kind) return;
       return store.addSessionEvent(sessionId, issue.kind, issue.text);
     }
@@ -121,6 +130,13 @@ async function record({ sessionId, hookedId, kind, cli, payload }: HookSignal): 
       }
     }
   }
+}
+
+/** In its terminal the user may begin another conversation, with which the session goes on. */
+async function follow({ id, cliSessionId }: Session, conversation: unknown): Promise<void> {
+  if (!isUuid(conversation) || conversation === cliSessionId) return;
+  await store.updateSession(id, { cliSessionId: conversation });
+  if (cliSessionId) await keepConversation(id, cliSessionId);
 }
 
 /** A conversation that goes on in a new terminal has read its task before: it needn't check in again. */
@@ -177,10 +193,14 @@ async function heldAsks(sessionId: string): Promise<SessionAsk[]> {
 export const notePermissionAsked = ({ id }: Session, use: string): Promise<void> =>
   store.addSessionEvent(id, "permission", use);
 
+/** Claude Code takes the answer to a question of its own in its terminal alone. */
+export const noteOwnQuestion = ({ id, agent }: Session, question: string): Promise<void> =>
+  store.addSessionEvent(id, "input", `${AGENT_LABEL[agent]} asks in its terminal: ${question}`);
+
 /** The agent's program has ended, or its terminal is gone. What ends is told once; the task stays as it is. */
-export const noteEnded = (sessionId: string, hookedId: string, cli: string | null): Promise<void> =>
+export const noteEnded = (sessionId: string, hookedId: string): Promise<void> =>
   inTurn("signals", sessionId, async () => {
-    const session = await hookSession(sessionId, hookedId, cli);
+    const session = await hookSession(sessionId, hookedId);
     if (!session) return;
     await together(
       ["updateSession", sessionId, { status: "closed", endedAt: nowStamp() }],

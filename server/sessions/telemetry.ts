@@ -156,5 +156,20 @@ async function addUsage(sessionId: string, found: Export): Promise<void> {
   });
 }
 
+/** A conversation that a session has left stays known as the session's by what it used, if only nothing. */
+export const keepConversation = (sessionId: string, conversation: string): Promise<void> =>
+  inTurn("usage", sessionId, async () => {
+    const usage = (await store.getSession(sessionId))?.usage;
+    const conversations = usage?.conversations ?? {};
+    if (conversations[conversation]) return;
+    await store.updateSession(sessionId, {
+      usage: {
+        ...{ costUsd: 0, activeSeconds: 0, models: [], ...usage },
+        conversations: { ...conversations, [conversation]: NO_TOKENS },
+        at: new Date().toISOString(),
+      },
+    });
+  });
+
 const ownConversation = ({ cliSessionId, agent }: Session) =>
   matches(cliSessionId, CONVERSATION) ? cliSessionId : agent;

@@ -182,8 +182,7 @@ test("a question waits for its answer", async () => {
   expect(await store.listAsks({ sessionIds: [sessionId] })).toHaveLength(2);
 
   // The agent ended its turn, so that only its user can tell it to fetch the answer.
-  const hear = (kind: HookKind) =>
-    recordSignal({ sessionId, hookedId: sessionId, kind, cli: null, payload: {} });
+  const hear = (kind: HookKind) => recordSignal({ sessionId, hookedId: sessionId, kind, payload: {} });
   const late = await open("Now?");
   await hear("stop");
   await answer(late.id, "Yes");

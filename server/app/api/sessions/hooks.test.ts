@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { updateDevice } from "../../../device/config.ts";
 import { issueSessionToken } from "../../../device/tokens.ts";
+import { attachedConversations } from "../../../sessions/outside.ts";
 import { store } from "../../../store/facade.ts";
 import { freshStart } from "../../../store/fresh-start.testing.ts";
 import { answerAskAction, withdrawAskAction } from "../../actions/sessions.ts";
@@ -57,7 +58,6 @@ test("an agent's hooks tell once that it waits, and that it goes on", async () =
     ["kind=failure", { error: "rate_limit" }],
     ["kind=failure", { error: "rate_limit" }],
     ["kind=notify", { notification_type: "quota_auto_resume_fired" }],
-    [`kind=stop&cli=${CONVERSATION.replace("0f", "1f")}`, {}],
   ] as const) {
     expect(await call(signal, query, body)).toEqual([204, ""]);
   }
@@ -73,6 +73,39 @@ test("an agent's hooks tell once that it waits, and that it goes on", async () =
   expect(await call(signal, "kind=other")).toEqual([400, ""]);
   expect(await call(signal, "kind=stop", {}, { given: "tn_wrong" })).toEqual([204, ""]);
   expect(await events()).toHaveLength(7);
+});
+
+test("a session goes on with the conversation that its user began anew", async () => {
+  const [next, last] = [CONVERSATION.replace("0f", "1f"), CONVERSATION.replace("0f", "2f")];
+  const { id, call } = await atWork();
+  await call(signal, `kind=stop&cli=${CONVERSATION}`, { session_id: next });
+  await call(signal, `kind=notify&cli=${CONVERSATION}`, { session_id: last });
+  expect((await store.getSession(id))?.cliSessionId).toBe(last);
+  expect(await attachedConversations()).toEqual(new Set([CONVERSATION, next, last]));
+});
+
+test("only the turns of its own conversation tell that Codex waits", async () => {
+  const { id, call, events } = await atWork("codex");
+  await store.updateSession(id, { cliSessionId: null });
+  await call(signal, "kind=turn", { "thread-id": CONVERSATION.replace("0f", "1f") });
+  await call(signal, "kind=start", { session_id: CONVERSATION });
+  await call(signal, "kind=turn", { "thread-id": CONVERSATION.replace("0f", "1f") });
+  expect(await events()).toEqual([]);
+  await call(signal, "kind=turn", { "thread-id": CONVERSATION });
+  expect(await events()).toEqual([["waiting", "Codex is waiting for you in its terminal"]]);
+});
+
+test("a question that only the agent's terminal can take is shown, not asked here", async () => {
+  updateDevice({ remoteAnswers: true });
+  const { call, events } = await atWork();
+  const questions = [{ question: "Which  green?" }, { question: "How much?" }];
+  expect(await call(permission, "", { tool_name: "AskUserQuestion", tool_input: { questions } })).toEqual([
+    204,
+    "",
+  ]);
+  await call(signal, "kind=notify", { notification_type: "permission_prompt" });
+  expect(await store.listAsks()).toEqual([]);
+  expect(await events()).toEqual([["input", "Claude Code asks in its terminal: Which green? How much?"]]);
 });
 
 test("a session ends with its agent's program, once, and not when the conversation is cleared", async () => {
@@ -163,7 +196,7 @@ test("what Codex asks in its terminal is told of where this computer takes no an
   const { call, events } = await atWork("codex");
   await call(permission, "", { tool_name: "mcp__files__read", tool_input: { path: "/a" } });
   await call(signal, "kind=tool");
-  await Promise.all([call(signal, "kind=stop"), call(signal, "kind=turn")]);
+  await Promise.all([call(signal, "kind=stop"), call(signal, "kind=turn", { "thread-id": CONVERSATION })]);
   expect(await events()).toEqual([
     ["permission", "read (files): path: /a"],
     ["working", "Codex is working again"],

@@ -10,7 +10,7 @@ export async function POST(request: Request, { params }: { params: Promise<{ id:
   if (!sessionId) return nothing();
   const { reason } = (await bodyOf(request, 65_536)) ?? {};
   if (!GOES_ON.includes(String(reason))) {
-    await noteEnded(sessionId, address.hookedId, address.cli).catch((failure) =>
+    await noteEnded(sessionId, address.hookedId).catch((failure) =>
       console.error("[ombrisk] session end", failure),
     );
   }

@@ -4,11 +4,17 @@ import {
   holdPermission,
   logAnswer,
   openAsk,
+  ownQuestion,
   PERMISSION_HOLD_MS,
   toolName,
 } from "../../../../../sessions/asks.ts";
 import { addressOf, bodyOf, hookCaller, nothing } from "../../../../../sessions/hook-request.ts";
-import { hookSession, noteCodexHooks, notePermissionAsked } from "../../../../../sessions/signals.ts";
+import {
+  hookSession,
+  noteCodexHooks,
+  noteOwnQuestion,
+  notePermissionAsked,
+} from "../../../../../sessions/signals.ts";
 import { store } from "../../../../../store/facade.ts";
 
 /** The agent gives up a little later than this. */
@@ -20,9 +26,14 @@ export async function POST(request: Request, { params }: { params: Promise<{ id:
   const sessionId = address && (await hookCaller(request));
   if (!sessionId) return nothing();
   const { tool_name: tool, tool_input: input } = (await bodyOf(request, 262_144)) ?? {};
-  const session = typeof tool === "string" && (await hookSession(sessionId, address.hookedId, address.cli));
+  const session = typeof tool === "string" && (await hookSession(sessionId, address.hookedId));
   if (!session) return nothing();
   noteCodexHooks(session);
+  const question = ownQuestion(tool, input);
+  if (question) {
+    await noteOwnQuestion(session, question);
+    return nothing();
+  }
   const name = toolName(tool);
   const use = describeToolUse(name, input);
   if (!deviceConfig().remoteAnswers) {

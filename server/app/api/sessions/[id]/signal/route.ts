@@ -13,7 +13,7 @@ export async function POST(request: Request, { params }: { params: Promise<{ id:
   if (!sessionId) return nothing();
   const isRead = TELLING.includes(kind) || (kind === "tool" && holdsPermission(sessionId));
   const payload = (isRead && (await bodyOf(request, 65_536))) || {};
-  await recordSignal({ sessionId, ...address, kind, payload }).catch((failure) =>
+  await recordSignal({ sessionId, hookedId: address.hookedId, kind, payload }).catch((failure) =>
     console.error("[ombrisk] session signal", failure),
   );
   return nothing();
