@@ -1,0 +1,233 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdirSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { setTimeout } from "node:timers/promises";
+import { pathWith } from "../../platform/path.ts";
+import { attentionOf, QUIET_MS } from "../../server/domain/attention.ts";
+import type { ActionResult, Agent, AppState, Session } from "../../server/domain/types.ts";
+import { sessionTokens, tokenTotal } from "../../server/domain/usage.ts";
+import { newFolder, startApp, stopApps } from "../../tests/app.ts";
+import { playModel, type Step } from "./model.ts";
+import { setUp } from "./set-up.ts";
+import { Terminal } from "./terminal.ts";
+
+// One agent's whole way with the planner. `npm run agents` gives it a machine of its own.
+
+const [agent, programs] = process.argv.slice(2) as [Agent, string];
+const isClaude = agent === "claude";
+
+const call = (name: string, given: object = {}): Step => ({
+  call: name,
+  with: { task: "$task", session: "$session", ...given },
+});
+const GREENS = ["Light", "Dark"].map((label) => ({ label, description: label }));
+const OWN_QUESTION = { question: "Which green?", header: "Green", options: GREENS, multiSelect: false };
+
+const model = await playModel(agent, [
+  {
+    when: "the user reviewed your work",
+    steps: [call("start_task"), call("finish_task", { summary: "It is red." }), { say: "Handed back." }],
+  },
+  { when: "Task title: Wash", steps: [call("start_task"), { say: "With soap?" }] },
+  {
+    when: "Task title: Paint",
+    steps: [
+      call("start_task"),
+      { run: "echo one > one.txt" },
+      { run: "echo two > two.txt" },
+      call("ask_user", { question: "Blue or red?" }),
+      ...(isClaude ? [{ tool: "AskUserQuestion", with: { questions: [OWN_QUESTION] } }] : []),
+      call("finish_task", { summary: "It is blue." }),
+      call("get_task"),
+      { say: "Handed back." },
+    ],
+  },
+  { when: "What is planned", steps: [{ call: "get_overview" }, { say: "Nothing much." }] },
+]);
+
+const folder = newFolder({ remoteAnswers: true });
+const home = join(folder, "home");
+const work = join(home, "work");
+mkdirSync(work);
+execFileSync("git", ["init", "-q", work]);
+process.env.PATH = [programs, process.env.PATH].join(delimiter);
+const env = { ...setUp(agent, home, model.url), TMUX_TMPDIR: join(folder, "tmp") };
+// This process looks at the same plan, files and terminals as the planner.
+Object.assign(process.env, env, { HOME: home, OMBRISK_DB: join(folder, "data/ombrisk.db") });
+const app = await startApp({
+  seed: "empty",
+  folder,
+  env: { ...env, PATH: pathWith("windows"), TAVRENLY_STAND_INS: "" },
+});
+const { store } = await import("../../server/store/facade.ts");
+const { scanOtherSessions, attachedConversations } = await import("../../server/sessions/outside.ts");
+
+let terminal: Terminal | null = null;
+let fellShort = 0;
+
+/** Waits until it is so. What isn't is told with what the agent's terminal shows. */
+async function check(what: string, isSo: () => Promise<unknown> | unknown, seconds = 30): Promise<void> {
+  const end = Date.now() + seconds * 1000;
+  let answer: unknown;
+  do {
+    answer = await isSo();
+    if (answer === true) return console.log(`  ✓ ${what}`);
+    await setTimeout(200);
+  } while (Date.now() < end);
+  fellShort++;
+  const shown =
+    terminal
+      ?.shown()
+      .split("\n")
+      .filter((line) => line.trim()) ?? [];
+  const problem = typeof answer === "string" ? answer : JSON.stringify(answer);
+  console.log([`  ✗ ${what}: ${problem}`, ...shown.slice(-20).map((line) => `      │ ${line}`)].join("\n"));
+}
+
+/** Does what the user would press, and tells when the planner refuses. */
+const act = (what: string, action: Promise<ActionResult>, says = "") =>
+  check(
+    what,
+    async () => {
+      const { ok, error, message = "" } = await action;
+      return ok ? message.includes(says) || message : error;
+    },
+    0,
+  );
+
+async function newTask(title: string) {
+  const { key = "" } = await app.actions.createTaskAction({ title });
+  const { id: taskId } = (await store.getTask(key))!;
+  await app.actions.updateTaskAction(taskId, { folder: work });
+  const session = async (): Promise<Session> => (await store.listSessions({ taskId }))[0]!;
+  const events = async () => store.sessionEvents((await session()).id);
+  return {
+    taskId,
+    session,
+    events,
+    attention: async () => attentionOf(await events()),
+    /** For what fell short. */
+    said: async () => (await events()).map(({ kind, text }) => `${kind}: ${text.slice(0, 80)}`),
+  };
+}
+
+const asks = async () => ((await (await app.request("/api/state")).json()) as AppState).asks;
+const asksFor = (kind: string, text: string) => async () => {
+  const all = await asks();
+  return all.some((ask) => ask.kind === kind && ask.text.includes(text)) || all;
+};
+const answer = async (text: string) => app.actions.answerAskAction((await asks())[0]!.id, text);
+const heard = (text: string) => () =>
+  model.heard.some(({ result }) => result.includes(text)) || model.heard.at(-1);
+const shows = (text: string) => () => terminal!.shown().includes(text);
+
+console.log(`${execFileSync(agent, ["--version"], { encoding: "utf8", stdio: "pipe" }).trim()}`);
+const { catalog } = await app.actions.taskModelsAction(agent, null);
+await check(
+  "is found and signed in, and offers its models",
+  () => Boolean(catalog?.models.length) || catalog,
+  0,
+);
+await act("is connected", app.actions.connectAgentAction(agent));
+
+const paint = await newTask(`Paint "the" 'yard' & 100% of <it>`);
+await act("starts on a task", app.actions.startSessionAction(paint.taskId, agent));
+terminal = await Terminal.next();
+if (!isClaude) {
+  await check("has its user trust the planner's hooks", shows("Trust all and continue"));
+  terminal.press("2", "Enter");
+}
+await check("asks for a permission", asksFor("permission", "one.txt"));
+await check(
+  "asked for nothing before",
+  async () => {
+    const kinds = (await paint.events()).map(({ kind }) => kind);
+    return !kinds.some((kind) => ["waiting", "input", "setup", "error"].includes(kind)) || paint.said();
+  },
+  0,
+);
+await act("is allowed that in the planner", answer("allow"));
+await check("does it", () => existsSync(join(work, "one.txt")));
+await check("asks for another permission", asksFor("permission", "two.txt"));
+if (!isClaude) {
+  // It asks in one place only.
+  await check("says where it waits", shows("Waiting for your answer in Tavrenly"));
+  await act("asks in its terminal instead", app.actions.withdrawAskAction((await asks())[0]!.id));
+}
+await check("shows the question", shows("echo two > two.txt"));
+await setTimeout(1000);
+terminal.press("Enter");
+await check("does that too", () => existsSync(join(work, "two.txt")));
+await check("asks a question", asksFor("question", "Blue or red?"));
+await act("is given the answer", answer("Blue"));
+await check("reads it", heard("Blue"));
+if (isClaude) {
+  await check("has its own question shown", async () => {
+    return (await paint.attention())?.text.includes("Which green?") || paint.said();
+  });
+  terminal.press("Enter");
+}
+await check("hands the task back", async () => (await paint.session()).status === "finished" || paint.said());
+await check("reads that its session is over", heard("takes no more calls from this session"));
+await check(
+  "has its tokens counted to the last one",
+  async () => {
+    const counted = tokenTotal(sessionTokens((await paint.session()).usage));
+    return counted === model.used() || `${counted} of ${model.used()}`;
+  },
+  60,
+);
+
+const { id: painting } = await paint.session();
+await act("is sent changes", app.actions.requestChangesAction(painting, "Make it red."));
+terminal = await Terminal.next();
+await check("reads them", heard("Make it red."));
+await check(
+  "hands the task back again",
+  async () => (await paint.session()).status === "finished" || paint.said(),
+);
+await act("is resumed", app.actions.resumeSessionAction(painting), isClaude ? "" : "close it first");
+terminal = await Terminal.next();
+await check("shows what was said before", shows("Handed back."));
+
+const wash = await newTask("Wash the yard");
+await act("starts on another task", app.actions.startSessionAction(wash.taskId, agent));
+terminal = await Terminal.next();
+await check("waits for its user", async () => (await wash.attention())?.kind === "waiting" || wash.said());
+await terminal.write("/exit");
+await check("ends", async () => (await wash.session()).status === "closed" || wash.said());
+const { id: washing, cliSessionId } = await wash.session();
+await act("is resumed after its end", app.actions.resumeSessionAction(washing));
+terminal = await Terminal.next();
+await check("waits again", async () => (await wash.attention())?.kind === "waiting" || wash.said());
+await setTimeout(QUIET_MS + 15_000);
+await check(
+  "may do so in silence",
+  async () => (await wash.attention())?.kind === "waiting" || wash.said(),
+  0,
+);
+
+await terminal.write("/clear");
+await setTimeout(2000);
+await terminal.write("Is it clean?");
+await check("begins a new conversation", async () => {
+  return ((await wash.session()).cliSessionId !== cliSessionId && shows("Done.")()) || wash.session();
+});
+await terminal.write("/exit");
+await check("ends again", async () => (await wash.session()).status === "closed" || wash.said());
+await act("is resumed once more", app.actions.resumeSessionAction(washing));
+terminal = await Terminal.next();
+await check("goes on with the new conversation", () => shows("Is it clean?")() && !shows("With soap?")());
+
+terminal = await Terminal.open(work, `${agent} "What is planned?"`);
+await check(
+  "lists a conversation begun outside, and no other",
+  async () => {
+    const others = await scanOtherSessions([], await attachedConversations(), Date.now());
+    return others.length === 1 || others;
+  },
+  60,
+);
+console.log(fellShort > 0 ? `  ${fellShort} fell short.` : "  All is as it should be.");
+await stopApps();
+process.exit(fellShort > 0 ? 1 : 0);
