@@ -221,8 +221,8 @@ test("A computer that signs in again stays the same one, and signing it out ends
   for (const table of ["launch_requests", "folder_requests", "task_note_requests", "session_asks"]) {
     expect(await person.rows(`select status from ${table}`), table).toEqual([{ status: "expired" }]);
   }
-  const decided = "select count(decided_at) from launch_requests natural full join folder_requests";
-  expect(await person.value(decided)).toBe(2);
+  const decided = "select decided_at from launch_requests union all select decided_at from folder_requests";
+  expect(await person.rows(decided)).toEqual(Array(2).fill({ decided_at: expect.any(Date) }));
   const gone = "That computer isn't signed in to Tavrenly.";
   await expect(person.rows("select claim_device($1)", device_id)).rejects.toThrow(gone);
   expect(await person.rows("update devices set name = 'Old' where id = $1 returning id", device_id)).toEqual(
