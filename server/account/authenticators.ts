@@ -1,5 +1,4 @@
 import type { ActionResult } from "../domain/types.ts";
-
 import { verifyCode } from "./codes.ts";
 import { readAuthState, requireAal2, supabase } from "./connection.ts";
 import { refusedBy } from "./refusals.ts";

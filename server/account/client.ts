@@ -42,6 +42,7 @@ export const accountRows = (): SupabaseClient =>
       global: { fetch: sendClean },
     });
   });
+
 /** An escape in JSON. Halves of an emoji are the only surrogates that are written as one. */
 const ESCAPE = /\\(?:u0000|ud[89a-f][0-9a-f]{2}|.)/g;
 

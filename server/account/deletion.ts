@@ -1,6 +1,5 @@
 import type { SupabaseClient } from "@supabase/supabase-js";
 import type { ActionResult } from "../domain/types.ts";
-
 import { refusedStepUp, STEP_UP_REFUSED, verifyCode } from "./codes.ts";
 import { requirePlannerAccess, supabase } from "./connection.ts";
 import { cleanEmail } from "./email.ts";

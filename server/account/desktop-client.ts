@@ -5,7 +5,6 @@ import {
   type SupabaseClient,
 } from "@supabase/supabase-js";
 import { deviceConfig, updateDevice } from "../device/config.ts";
-import { revokeAllSessionTokens } from "../device/tokens.ts";
 import { readJson, recordOf } from "../domain/json.ts";
 import { processWide } from "../process/process-wide.ts";
 import { cutOffAgents } from "./cut-off.ts";
@@ -56,8 +55,6 @@ function newClient() {
 function began(): void {
   // After a later sign-out the user is asked again.
   if (deviceConfig().withoutAccount) updateDevice({ withoutAccount: false });
-  // Their tasks are of the plan from before, and this one has others with the same numbers.
-  revokeAllSessionTokens();
   signInNews.tell("began");
 }
 

@@ -1,5 +1,4 @@
 import type { ActionResult } from "../domain/types.ts";
-
 import { verifyCode } from "./codes.ts";
 import { requirePlannerAccess, supabase } from "./connection.ts";
 import { cleanEmail, isEmailAddress } from "./email.ts";

@@ -1,6 +1,6 @@
 import type { ActionResult } from "../domain/types.ts";
 import { MODE } from "../process/mode.ts";
-import { authState, supabase } from "./connection.ts";
+import { requirePlannerAccess, supabase } from "./connection.ts";
 import { cutOffAgents } from "./cut-off.ts";
 import { refusedBy } from "./refusals.ts";
 
@@ -17,7 +17,7 @@ export async function signOut(): Promise<ActionResult> {
 
 /** Ends every sign-in of the account. When the service doesn't, this one stays, to try again. */
 export async function signOutEverywhere(): Promise<ActionResult> {
-  if (!(await authState())) return { ok: true, redirect: "/login" };
+  await requirePlannerAccess();
   const { auth } = await supabase();
   const { error } = await auth.signOut({ scope: "global" });
   if (error) return refusedBy(error);

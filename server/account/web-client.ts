@@ -63,6 +63,9 @@ export async function readWebSession(request: Request): Promise<WebSession> {
       Object.assign(headers, asked);
     },
   });
-  const { data } = await auth.getClaims();
-  return { signedIn: data !== null, cookies: [...renewed.values()], headers };
+  const signedIn = await inTime(auth.getClaims()).then(
+    ({ data }) => data !== null,
+    () => false,
+  );
+  return { signedIn, cookies: [...renewed.values()], headers };
 }

@@ -4,6 +4,7 @@ import { revalidatePath } from "next/cache";
 import { redirect } from "next/navigation";
 import { confirmEnroll, type Enrollment, startEnroll } from "../../account/authenticators.ts";
 import { readAuthState } from "../../account/connection.ts";
+import { isNotSignedIn } from "../../account/not-signed-in.ts";
 import { sendReset, setNewPassword } from "../../account/password.ts";
 import { nextStep } from "../../account/routing.ts";
 import { enterBackupCode, enterCode, signIn, signInWithGoogle, signUp } from "../../account/sign-in.ts";
@@ -20,8 +21,11 @@ async function carryOut<Answer extends ActionResult>(
   work: () => Promise<Answer>,
 ): Promise<Answer | ActionResult> {
   await requireDesktopWindow();
-  // The framework keeps a failure's message from the browser.
-  const answer = await work().catch((failure) => refuse(errorText(failure)));
+  const answer = await work().catch((failure) => {
+    if (!isNotSignedIn(failure)) console.error("[ombrisk] signing in or out failed", failure);
+    // The framework would keep its message from the browser.
+    return refuse(errorText(failure));
+  });
   if (!answer.redirect) return answer;
   // Pages that the window remembers were drawn for somebody else.
   revalidatePath("/", "layout");
@@ -71,7 +75,8 @@ export async function setNewPasswordAction(password: string): Promise<ActionResu
 
 /** Works as a plain form's action too, also when nobody can tell who is signed in. */
 export async function signOutAction(): Promise<void> {
-  await carryOut(signOut);
+  const { error } = await carryOut(signOut);
+  if (error) throw new Error(error);
 }
 
 /** The plan stays on this computer until the user signs in. */
