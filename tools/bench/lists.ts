@@ -67,6 +67,11 @@ async function tick(app: App): Promise<Case> {
     });
   return {
     name: "a tick until its row shows it",
+    // Rows ticked before stay until the pointer has left.
+    before: () =>
+      page.evaluate(() => {
+        document.documentElement.dispatchEvent(new MouseEvent("mouseleave"));
+      }),
     run: press,
     least: () => page.evaluate(() => new Promise(requestAnimationFrame)),
   };
