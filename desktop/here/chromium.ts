@@ -81,12 +81,14 @@ export async function startChromium(profile: string) {
   const browser = openSession();
   const newPages: ((page: { session: Session; targetId: string }) => void)[] = [];
   browser.on("Target.attachedToTarget", ({ sessionId, targetInfo }) => {
+    const session = openSession(sessionId);
     // Nothing that a page opens by itself may begin to load.
     if (targetInfo.url !== OURS) {
       browser.send("Target.closeTarget", { targetId: targetInfo.targetId });
+      // The page that opens it waits for that.
+      session.send("Runtime.runIfWaitingForDebugger").catch(() => {});
       return;
     }
-    const session = openSession(sessionId);
     session.send("Runtime.runIfWaitingForDebugger");
     newPages.shift()?.({ session, targetId: targetInfo.targetId });
   });
