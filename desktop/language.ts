@@ -17,10 +17,22 @@ export function setLanguageCookie({ shell, language }: Desktop): Promise<void> {
   });
 }
 
+/** Texts are checked in the planner's language, of which the system may know the user's own variety. */
+export function followSpelling({ shell, language }: Desktop): void {
+  const { defaultSession } = shell.session;
+  const varieties = [...shell.app.getPreferredSystemLanguages(), "en-US", "pl"];
+  const known = varieties.find(
+    (variety) =>
+      variety.split("-")[0] === language && defaultSession.availableSpellCheckerLanguages.includes(variety),
+  );
+  if (known) defaultSession.setSpellCheckerLanguages([known]);
+}
+
 export async function setLanguage(desktop: Desktop, language: Language): Promise<void> {
   desktop.language = language;
   writeState(desktop.files.windowState, { language });
   await setLanguageCookie(desktop);
+  followSpelling(desktop);
   updateAppMenu(desktop);
   updateTrayMenu(desktop);
   for (const window of desktop.shell.BrowserWindow.getAllWindows()) {

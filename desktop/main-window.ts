@@ -1,12 +1,13 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { onceDrawn } from "./first-frame.ts";
 import { ORIGIN } from "./http.ts";
 import { loadingPage } from "./loading-page.ts";
 import { hideAll } from "./notes/windows.ts";
 import { showNotification } from "./notification.ts";
 import { stopServer } from "./server-process.ts";
 import type { Message, Shell, ShellWindow, WindowOptions } from "./shell.ts";
-import { APP_ID, type Desktop, THEME_COLORS } from "./state.ts";
+import { type Desktop, identityOf, THEME_COLORS } from "./state.ts";
 import { desktopText } from "./texts.ts";
 import { readState, visibleBounds, writeState } from "./window-state.ts";
 
@@ -39,7 +40,7 @@ export function createWindow(desktop: Desktop): ShellWindow {
   desktop.window = window;
   if (platform === "win32") {
     window.setAppDetails({
-      appId: APP_ID,
+      appId: identityOf(shell).appId,
       appIconPath: files.shortcutIcon,
       appIconIndex: 0,
       relaunchCommand: `"${process.execPath}"`,
@@ -54,10 +55,13 @@ export function createWindow(desktop: Desktop): ShellWindow {
     if (isToMaximize) window.maximize();
     isToMaximize = false;
   });
-  if (!hidden) window.once("ready-to-show", () => window.show());
-  window.on("close", (event) => {
+  if (!hidden) onceDrawn(window, () => window.show());
+  const savePlace = () => {
     const maximized = isToMaximize || window.isMaximized();
     writeState(files.windowState, { bounds: window.getNormalBounds(), maximized });
+  };
+  window.on("close", (event) => {
+    savePlace();
     if (desktop.quitting) return;
     event.preventDefault();
     hideAll(desktop, true);
@@ -67,6 +71,11 @@ export function createWindow(desktop: Desktop): ShellWindow {
   window.on("closed", () => {
     desktop.window = null;
   });
+  // After "session-end" nothing is saved any more. The sign-out may still be called off, so nothing ends here.
+  window.on("query-session-end", () => {
+    savePlace();
+    keepTypedTexts(desktop, window);
+  });
   window.on("session-end", () => {
     desktop.quitting = true;
     stopServer(desktop);
@@ -74,6 +83,14 @@ export function createWindow(desktop: Desktop): ShellWindow {
 
   load(window, desktop.serverReady ? `${ORIGIN}/today` : startingPage(desktop));
   return window;
+}
+
+/** Pages put aside what stands in their dialogs when they go, which Windows doesn't tell them. */
+async function keepTypedTexts({ shell }: Desktop, { webContents }: ShellWindow): Promise<void> {
+  const { defaultSession } = shell.session;
+  defaultSession.flushStorageData();
+  await webContents.executeJavaScript('dispatchEvent(new Event("pagehide"))').catch(() => {});
+  defaultSession.flushStorageData();
 }
 
 function titleBar({ platform, files, theme }: Desktop): Partial<WindowOptions> {

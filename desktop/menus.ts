@@ -99,6 +99,8 @@ function appItems(desktop: Desktop): MenuItem[] {
         separator,
         { label: t("Actual size"), role: "resetZoom" },
         { label: t("Zoom in"), role: "zoomIn" },
+        // Its own key is the plus, which most keyboards have above this one.
+        { role: "zoomIn", accelerator: isMac ? "Cmd+=" : "Ctrl+=", visible: false },
         { label: t("Zoom out"), role: "zoomOut" },
         separator,
         { label: t("Full screen"), role: "togglefullscreen" },

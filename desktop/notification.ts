@@ -9,7 +9,13 @@ export function showNotification(desktop: Desktop, notice: Notice, onClick?: () 
   if (!shell.Notification.isSupported()) return;
   const notification = new shell.Notification({ ...notice, icon: join(files.scripts, "icon.png") });
   notifications.add(notification);
-  notification.on("close", () => notifications.delete(notification));
-  if (onClick) notification.on("click", onClick);
+  notification.on("close", ({ reason }) => {
+    // It waits in the notification centre.
+    if (reason !== "timedOut") notifications.delete(notification);
+  });
+  notification.on("click", () => {
+    notifications.delete(notification);
+    onClick?.();
+  });
   notification.show();
 }

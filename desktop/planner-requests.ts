@@ -1,5 +1,5 @@
 import { statSync } from "node:fs";
-import { isAbsolute } from "node:path";
+import { dirname, isAbsolute } from "node:path";
 import type { Theme } from "../server/domain/types.ts";
 import { answer, hear } from "./channels.ts";
 import { isLanguage, isTheme } from "./choices.ts";
@@ -38,14 +38,19 @@ function setTheme(desktop: Desktop, theme: Theme, followsSystem: boolean): void 
   if (readState(files.windowState).theme !== theme) writeState(files.windowState, { theme });
 }
 
-async function pickFolder({ shell, window, language }: Desktop, near: unknown): Promise<string | null> {
+async function pickFolder(desktop: Desktop, near: unknown): Promise<string | null> {
+  const { shell, window, language, files } = desktop;
+  const last = readState(files.windowState).lastFolder;
+  const beside = typeof last === "string" ? dirname(last) : null;
   const { canceled, filePaths } = await shell.dialog.showOpenDialog(window!, {
     title: desktopText("Choose a folder", language),
     buttonLabel: desktopText("Use this folder", language),
-    defaultPath: isFolder(near) ? near : undefined,
+    defaultPath: [near, beside].find(isFolder),
     properties: ["openDirectory", "createDirectory", "dontAddToRecent"],
   });
-  return canceled ? null : (filePaths[0] ?? null);
+  const chosen = canceled ? undefined : filePaths[0];
+  if (chosen) writeState(files.windowState, { lastFolder: chosen });
+  return chosen ?? null;
 }
 
 function isFolder(path: unknown): path is string {

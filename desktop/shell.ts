@@ -40,6 +40,11 @@ export type Shell = {
   session: {
     defaultSession: {
       cookies: { set(cookie: Cookie): Promise<void> };
+      /** Without it, what pages keep reaches the disk seconds late. */
+      flushStorageData(): void;
+      readonly availableSpellCheckerLanguages: string[];
+      /** Refuses all others. On macOS the system finds out by itself. */
+      setSpellCheckerLanguages(languages: string[]): void;
       setPermissionRequestHandler(
         handler: (contents: Contents, permission: string, answer: (granted: boolean) => void) => void,
       ): void;
@@ -66,10 +71,16 @@ export type Shell = {
 };
 
 type App = {
+  /** Not so when it runs from its sources. */
+  readonly isPackaged: boolean;
   getVersion(): string;
+  /** The one that the user likes best comes first. */
+  getPreferredSystemLanguages(): string[];
   getPath(name: "appData" | "desktop" | "logs" | "userData"): string;
   setPath(name: "userData" | "sessionData", path: string): void;
   setAppUserModelId(id: string): void;
+  /** Only on Windows. */
+  setToastActivatorCLSID(id: string): void;
   requestSingleInstanceLock(): boolean;
   releaseSingleInstanceLock(): void;
   whenReady(): Promise<void>;
@@ -99,8 +110,9 @@ export type WindowOptions = Partial<Bounds> & {
   paintWhenInitiallyHidden?: boolean;
   frame?: boolean;
   /** A panel lies over other programs on macOS without making this one the active one. */
-  type?: "panel";
+  type?: "panel" | "toolbar";
   alwaysOnTop?: boolean;
+  /** Windows forgets it when its Explorer restarts, but not that a window is a toolbar. */
   skipTaskbar?: boolean;
   resizable?: boolean;
   minimizable?: boolean;
@@ -138,6 +150,7 @@ export type ShellWindow = {
   moveTop(): void;
   close(): void;
   destroy(): void;
+  /** On a display that enlarges by a fraction they may be some pixels off. */
   getBounds(): Bounds;
   /** Those it has while it is neither maximized nor minimized. */
   getNormalBounds(): Bounds;
@@ -165,6 +178,7 @@ export type ShellWindow = {
   /** Only before the user moves or resizes it, never before `setBounds`. */
   on(event: "will-move" | "will-resize", listener: (event: Cancellable, bounds: Bounds) => void): unknown;
   on(event: "close", listener: (event: Cancellable) => void): unknown;
+  /** The first asks whether Windows may end the app, which it does as soon as the second one returns. */
   on(event: "query-session-end" | "session-end", listener: () => void): unknown;
   on(event: "app-command", listener: (event: Cancellable, command: string) => void): unknown;
   on(event: "swipe", listener: (event: Cancellable, direction: string) => void): unknown;
@@ -186,6 +200,9 @@ export type Contents = {
   isDestroyed(): boolean;
   reload(): void;
   send(channel: string, ...values: unknown[]): void;
+  executeJavaScript(code: string): Promise<unknown>;
+  /** By default all pages of a server are enlarged together. */
+  setZoomMode(mode: "isolated"): void;
   setWindowOpenHandler(handler: (request: { url: string }) => { action: "deny" }): void;
   on(
     event: "will-navigate" | "will-redirect",
@@ -193,6 +210,7 @@ export type Contents = {
   ): unknown;
   on(event: "did-start-navigation", listener: (details: Navigation) => void): unknown;
   on(event: "destroyed", listener: () => void): unknown;
+  once(event: "did-finish-load", listener: () => void): unknown;
   off(event: "did-start-navigation", listener: (details: Navigation) => void): unknown;
   off(event: "destroyed", listener: () => void): unknown;
 };
@@ -220,7 +238,8 @@ export type MenuItem = {
   role?: MenuRole;
   accelerator?: string;
   checked?: boolean;
-  enabled?: boolean;
+  /** The keys of a hidden one work all the same. */
+  visible?: boolean;
   submenu?: MenuItem[];
   click?: (item: { checked: boolean }) => void;
 };
@@ -244,7 +263,9 @@ export type ShellTray = {
 
 export type ShellNotification = {
   show(): void;
-  on(event: "click" | "close", listener: () => void): unknown;
+  on(event: "click", listener: () => void): unknown;
+  /** One that timed out has moved to the notification centre, where it can still be clicked. */
+  on(event: "close", listener: (details: { reason?: string }) => void): unknown;
 };
 
 export type MessageBox = {
@@ -273,6 +294,7 @@ export type Shortcut = {
   icon?: string;
   iconIndex?: number;
   appUserModelId?: string;
+  toastActivatorClsid?: string;
 };
 
 export type Cookie = {

@@ -2,7 +2,7 @@ import { readdirSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { removeLeftovers } from "../server/device/protected-files.ts";
 import type { Shell } from "./shell.ts";
-import { APP_ID, type Desktop } from "./state.ts";
+import { type Desktop, identityOf } from "./state.ts";
 import { desktopText } from "./texts.ts";
 
 /* not translated */ const NAME = "Tavrenly.lnk";
@@ -16,7 +16,8 @@ function shortcutFolders({ app }: Shell): string[] {
 /** Puts the app into the Start Menu and on the desktop. Windows shows notifications only of apps that are there. */
 export function writeShortcuts({ shell, platform, files, language }: Desktop): void {
   if (platform !== "win32") return;
-  const icon = { icon: files.shortcutIcon, iconIndex: 0, appUserModelId: APP_ID };
+  const { appId, toastActivator } = identityOf(shell);
+  const icon = { icon: files.shortcutIcon, iconIndex: 0, appUserModelId: appId };
   for (const folder of shortcutFolders(shell)) {
     const path = join(folder, NAME);
     const isWritten = shell.shell.writeShortcutLink(path, "create", {
@@ -24,6 +25,8 @@ export function writeShortcuts({ shell, platform, files, language }: Desktop): v
       target: process.execPath,
       cwd: dirname(process.execPath),
       description: desktopText("Tasks, time blocks and agent sessions", language),
+      // The shell would write an entry that has another one anew, without its icon.
+      toastActivatorClsid: toastActivator,
     });
     if (!isWritten) throw new Error(desktopText("Could not create {0}", language, [path]));
   }

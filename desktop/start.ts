@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { writeWhole } from "../server/device/protected-files.ts";
 import { boot } from "./boot.ts";
 
+import { followSpelling } from "./language.ts";
 import { createWindow, showWindow } from "./main-window.ts";
 import { createTray, updateAppMenu } from "./menus.ts";
 import { followDisplays } from "./notes/displays.ts";
@@ -13,7 +14,7 @@ import { sandboxApp } from "./sandbox-app.ts";
 import { quit, stopServer } from "./server-process.ts";
 import type { Shell } from "./shell.ts";
 import { removeShortcuts, writeShortcuts } from "./shortcuts.ts";
-import { APP_ID, type Desktop, type Files } from "./state.ts";
+import { type Desktop, type Files, identityOf } from "./state.ts";
 import { desktopText } from "./texts.ts";
 import { watchSessions } from "./watch.ts";
 import { readState } from "./window-state.ts";
@@ -27,7 +28,9 @@ export function start(shell: Shell, platform: NodeJS.Platform, scripts: string):
   const host = platform === "win32" ? sandboxApp(files.profile, process.env.LOCALAPPDATA) : null;
   if (platform === "win32") {
     copyShortcutIcon(files);
-    app.setAppUserModelId(APP_ID);
+    const { appId, toastActivator } = identityOf(shell);
+    app.setAppUserModelId(appId);
+    app.setToastActivatorCLSID(toastActivator);
   }
   const { language, theme } = readState(files.windowState);
   const desktop: Desktop = {
@@ -143,6 +146,7 @@ async function run(desktop: Desktop): Promise<void> {
     answer(isGranted(permission)),
   );
   session.defaultSession.setPermissionCheckHandler((_, permission) => isGranted(permission));
+  followSpelling(desktop);
   updateAppMenu(desktop);
   createTray(desktop);
   createWindow(desktop);

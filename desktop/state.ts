@@ -3,8 +3,16 @@ import type { Language, Theme } from "../server/domain/types.ts";
 import type { TaskNotes } from "./notes/open-notes.ts";
 import type { Shell, ShellNotification, ShellTray, ShellWindow } from "./shell.ts";
 
-/** By this id Windows knows which program a window, a shortcut and a notification belong to. */
-export const APP_ID = /* not translated */ "Ombrisk.Desktop";
+/* not translated */ const IDENTITIES = {
+  installed: { appId: "Ombrisk.Desktop", toastActivator: "{3E66EBEC-B652-4D28-8BAB-FCD414702264}" },
+  sources: { appId: "Ombrisk.Desktop.Sources", toastActivator: "{59B89A27-0375-4F15-9CCB-DB33C9483530}" },
+};
+
+/**
+ * By these Windows knows which program a window, a shortcut and a notification belong to. One that runs from its
+ * sources is another program, or it would take over the shortcuts of the installed one.
+ */
+export const identityOf = ({ app }: Shell) => IDENTITIES[app.isPackaged ? "installed" : "sources"];
 
 /** What is drawn outside of the pages, in their colours. */
 export const THEME_COLORS: Record<Theme, { background: string; symbol: string; line: string }> = {

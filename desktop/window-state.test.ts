@@ -35,5 +35,11 @@ test("a window opens where it was as long as it can be seen and dragged there", 
     expect([isKept(...at(kept)), isKept(...at(dropped))], `${axis} ${kept}`).toEqual([true, false]);
   }
   expect(visibleBounds(undefined, () => area)).toBeNull();
-  expect(visibleBounds({ x: 200, y: 200 } as never, () => area)).toBeNull();
+  for (const damaged of [
+    { x: 200, y: 200 },
+    { x: 200, y: null, ...size },
+    { x: 200, y: 200, ...size, width: 1e300 },
+  ]) {
+    expect(visibleBounds(damaged as never, () => area)).toBeNull();
+  }
 });

@@ -10,6 +10,8 @@ export type WindowState = {
   bounds?: Bounds;
   maximized?: boolean;
   trayHintShown?: boolean;
+  /** The folder that was chosen last. */
+  lastFolder?: string;
   language?: Language;
   theme?: Theme;
   /** The display for the task notes of each account; "local" stands for the plan without one. */
@@ -37,12 +39,16 @@ export function writeState(file: string, patch: WindowState): void {
   }
 }
 
+/** The shell refuses broken and enormous ones. */
+const isPixel = (value: unknown) => Number.isInteger(value) && Math.abs(value as number) < 1e6;
+
 /** The saved bounds, as long as enough of the window lies in a display's work area to be seen and dragged. */
 export function visibleBounds(
   saved: Bounds | undefined,
   workAreaFor: (bounds: Bounds) => Bounds,
 ): Bounds | null {
-  if (typeof saved?.x !== "number") return null;
+  // The shell opens no window with half a place.
+  if (!saved || ![saved.x, saved.y, saved.width, saved.height].every(isPixel)) return null;
   const area = workAreaFor(saved);
   const isSeen =
     saved.x < area.x + area.width - 80 &&

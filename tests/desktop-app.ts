@@ -16,8 +16,8 @@ type DesktopOptions = {
   folder?: string;
   /** For the command line. */
   args?: string[];
-  /** Another copy of the built app. */
-  app?: string;
+  /** What runs in place of the built app: a program and what it is given. */
+  program?: string[];
   env?: Record<string, string>;
 };
 
@@ -44,11 +44,11 @@ afterAll(stopDesktops);
 export async function startDesktop({
   folder = newProfile(),
   args = [],
-  app = APP,
+  program: command = [SHELL, APP],
   env,
 }: DesktopOptions = {}) {
   await endRunning();
-  const program = run(folder, [SHELL, app, ...args], { env });
+  const program = run(folder, [...command, ...args], { env });
   running.add(program);
   const ended = once(program, "exit").then(([code]) => code as number | null);
 

@@ -47,6 +47,7 @@ test("closed, the planner stays in the tray, and it starts as it was left", asyn
   });
   await expect.poll(async () => (await desktop.see()).tray!.menu[0]!.label).toBe("Otwórz Tavrenly");
   await expect.poll(() => windowOf(desktop)).toMatchObject({ backgroundColor: "#f5f5f6" });
+  expect((await desktop.see()).spelling).toEqual(["pl"]);
   await press({ do: "choose", menu: "tray", item: "Uruchamiaj razem z Windows" });
   expect((await desktop.see()).tray!.menu[1]).toMatchObject({ checked: true });
   expect(Object.values((await desktop.see()).loginItems)).toMatchObject([{ args: ["--hidden"] }]);
@@ -76,6 +77,25 @@ test("closed, the planner stays in the tray, and it starts as it was left", asyn
   await next.quit();
 });
 
+test("nothing is lost when the user signs out of Windows, nor when they call that off", async () => {
+  const desktop = await startDesktop();
+  const page = await desktop.planner();
+  await desktop.press({ do: "drag", window: 1, to: { x: 111, width: 1200 } });
+  await page.keyboard.press("c");
+  await page.keyboard.type("Half a ta");
+  await desktop.press({ do: "sign out", isCalledOff: true });
+  await page.keyboard.type("sk");
+  await desktop.press({ do: "sign out" });
+  expect(await desktop.ended).toBe(0);
+
+  // Nobody tells the app of this start when its window can be shown.
+  const env = { TAVRENLY_STAND_IN_SETTINGS: JSON.stringify({ tellsReady: false }) };
+  const next = await startDesktop({ folder: desktop.folder, env });
+  const planner = await next.planner();
+  expect(await planner.getByRole("dialog").getByRole("textbox").first().inputValue()).toBe("Half a task");
+  await expect.poll(() => windowOf(next)).toMatchObject({ visible: true, bounds: { x: 111, width: 1200 } });
+});
+
 test("the window shows the planner alone, and only its page is heard", async () => {
   const desktop = await startDesktop();
   const page = await desktop.planner();
@@ -92,15 +112,17 @@ test("the window shows the planner alone, and only its page is heard", async () 
   await expect.poll(opened).toEqual(["https://example.com/a", "http://127.0.0.1:43190/"]);
   expect(new URL(page.url()).pathname).toBe("/inbox");
 
-  const picked = page.evaluate((near) => tavrenlyDesktop!.pickFolder!(near), desktop.folder);
-  await expect
-    .poll(async () => (await desktop.see()).dialogs)
-    .toMatchObject([
-      { title: "Choose a folder", buttonLabel: "Use this folder", defaultPath: desktop.folder },
-    ]);
-  const [{ id } = { id: 0 }] = (await desktop.see()).dialogs;
-  await desktop.press({ do: "pick", id, folder: "C:\\code" });
-  expect(await picked).toBe("C:\\code");
+  const pick = async (near: string | null, begins: string, folder: string | null) => {
+    const picked = page.evaluate((near) => tavrenlyDesktop!.pickFolder!(near), near);
+    const dialog = { title: "Choose a folder", buttonLabel: "Use this folder", defaultPath: begins };
+    await expect.poll(async () => (await desktop.see()).dialogs).toMatchObject([dialog]);
+    await desktop.press({ do: "pick", id: (await desktop.see()).dialogs[0]!.id, folder });
+    expect(await picked).toBe(folder);
+  };
+  await pick(desktop.folder, desktop.folder, join(desktop.folder, "code", "web"));
+  mkdirSync(join(desktop.folder, "code"));
+  // Where nobody says where to begin, the next one lies beside the last.
+  await pick(null, join(desktop.folder, "code"), null);
 
   await expect
     .poll(() =>
@@ -151,56 +173,72 @@ test("what waits for the user is told once and counted in the tray", async () =>
     { title: "Start INB-4 with Codex · Terminal?" },
   ]);
   await desktop.press({ do: "close", window: 1 });
+  // By then it has moved to the notification centre.
+  await desktop.press({ do: "let time out", id: told[2]!.id });
   await desktop.press({ do: "click notification", id: told[2]!.id });
   await page.waitForURL("**/sessions?s=*");
   expect(await windowOf(desktop)).toMatchObject({ visible: true });
 });
+
+/** The app as users get it, with the stand-in for its program. */
+function putTogetherHere(): string {
+  const folder = join(APP, "../tested ąę");
+  onTestFinished(() => rmSync(folder, { recursive: true, force: true }));
+  putTogether(join(import.meta.dirname, "../desktop/here"), folder);
+  return join(folder, "Tavrenly");
+}
 
 test("the app puts itself into the Start Menu and on the desktop, and takes itself out", async () => {
   const folder = mkdtempSync(join(tmpdir(), "shortcuts-"));
   const roaming = join(folder, "Roaming/Microsoft");
   const places = [join(roaming, "Windows/Start Menu/Programs"), join(folder, "Desktop")];
   const pins = join(roaming, "Internet Explorer/Quick Launch/User Pinned/TaskBar");
-  for (const place of [...places, pins]) mkdirSync(place, { recursive: true });
+  for (const place of [...places, pins, join(folder, "tmp")]) mkdirSync(place, { recursive: true });
   const write = (path: string, shortcut: object) => writeFileSync(path, JSON.stringify(shortcut));
   const read = (path: string) => JSON.parse(readFileSync(path, "utf8"));
   const other = { target: join(folder, "other.exe"), args: "--old" };
   const names = () => places.map((place) => readdirSync(place).sort());
 
-  const own = { target: SHELL, args: "--pinned" };
+  const program = putTogetherHere();
+  const install = { folder, program: [program] };
+  const own = { target: program, args: "--pinned" };
   write(join(pins, "Tavrenly.LNK"), own);
   write(join(pins, "Other.lnk"), other);
   write(join(places[0]!, "Ombrisk.lnk"), own);
   write(join(places[1]!, "Ombrisk.lnk"), other);
-  for (const _ of [1, 2]) expect(await startAgain({ folder }, "--install")).toBe(0);
+  for (const _ of [1, 2]) expect(await startAgain(install, "--install")).toBe(0);
   expect(names()).toEqual([["Tavrenly.lnk"], ["Ombrisk.lnk", "Tavrenly.lnk"]]);
   const { icon, appUserModelId, target } = read(join(places[0]!, "Tavrenly.lnk"));
-  expect([target, appUserModelId, existsSync(icon)]).toEqual([SHELL, "Ombrisk.Desktop", true]);
+  expect([target, appUserModelId, existsSync(icon)]).toEqual([program, "Ombrisk.Desktop", true]);
   expect(read(join(pins, "Tavrenly.LNK"))).toEqual({ ...own, icon, iconIndex: 0, appUserModelId });
   expect(read(join(pins, "Other.lnk"))).toEqual(other);
 
-  expect(await startAgain({ folder }, "--uninstall")).toBe(0);
+  // The shell looks for this entry before it shows the first notification, and takes no other.
+  const desktop = await startDesktop(install);
+  await desktop.press({ do: "close", window: 1 });
+  await expect.poll(() => titlesOf(desktop)).toHaveLength(1);
+  await desktop.quit();
+  expect([names()[0], read(join(places[0]!, "Tavrenly.lnk")).icon]).toEqual([["Tavrenly.lnk"], icon]);
+
+  expect(await startAgain(install, "--uninstall")).toBe(0);
   expect(names()).toEqual([[], ["Ombrisk.lnk"]]);
   rmSync(places[1]!, { recursive: true });
-  expect(await startAgain({ folder, errors: "ignore" }, "--install")).toBe(1);
+  expect(await startAgain({ ...install, errors: "ignore" }, "--install")).toBe(1);
 });
 
 test("what users get runs wherever they put it, with all it needs", async () => {
-  const app = join(mkdtempSync(join(tmpdir(), "app-")), "Tavrenly app");
+  const app = join(mkdtempSync(join(tmpdir(), "app-")), "Tavrenly ąę app");
   cpSync(APP, app, { recursive: true, verbatimSymlinks: true });
   const files = globSync("**/*", { cwd: app });
   expect(files.filter((path) => /\.test\.|\.testing\./.test(path))).toEqual([]);
   expect(files.filter((path) => lstatSync(join(app, path)).isSymbolicLink())).toEqual([]);
 
-  const desktop = await startDesktop({ app });
+  const desktop = await startDesktop({ program: [SHELL, app] });
   const page = await desktop.planner();
   await page.getByRole("heading", { name: "Today" }).waitFor();
 
   // Put together with the shell's program it is the same app: the running one listens to it.
-  const program = join(APP, "../tested");
-  onTestFinished(() => rmSync(program, { recursive: true, force: true }));
-  putTogether(join(import.meta.dirname, "../desktop/here"), program);
-  const packed = { folder: desktop.folder, program: [join(program, "Tavrenly")] };
+  const packed = { folder: desktop.folder, program: [putTogetherHere()] };
   expect(await startAgain(packed, "--quit")).toBe(0);
   expect(await desktop.ended).toBe(0);
 });
@@ -231,7 +269,7 @@ test("a server that is slow, breaks or dies is told of, and the planner comes ba
   });
   writeFileSync(join(server, "main.js"), SERVER);
 
-  const desktop = await startDesktop({ app });
+  const desktop = await startDesktop({ program: [SHELL, app] });
   const logFile = join(desktop.folder, "Roaming/Ombrisk/logs/server.log");
   const log = () => readFileSync(logFile, "utf8");
   const starts = () => log().match(/starting Tavrenly/g)?.length;

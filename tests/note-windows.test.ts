@@ -39,6 +39,16 @@ test("an agent floats a task on a display that is remembered", async () => {
       { visible: true, opacity: 1, alwaysOnTop: true, bounds: { x: -376, y: 136, width: 360, height: 280 } },
       { visible: true, opacity: 1, bounds: { x: -748 } },
     ]);
+
+  // The key of the plus enlarges the planner alone, and a new taskbar has no buttons for the notes either.
+  await desktop.press({ do: "press", keys: "Ctrl+=" });
+  await desktop.press({ do: "restart Explorer" });
+  const { windows } = await desktop.see();
+  expect(windows.map(({ id, zoom, inTaskbar }) => [id === 1, zoom > 1, inTaskbar])).toEqual([
+    [true, true, true],
+    [false, false, false],
+    [false, false, false],
+  ]);
 });
 
 test("notes stand where their user left them, also after the next start, and a closed one stays away", async () => {

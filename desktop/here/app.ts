@@ -1,10 +1,11 @@
 import { spawnSync } from "node:child_process";
 import { EventEmitter } from "node:events";
-import { mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
 import type { Shell } from "../shell.ts";
 import { closeBrowser, userMay } from "./contents.ts";
 import { getPath, setPath } from "./folders.ts";
+import { settings, shell } from "./system.ts";
 import { windows } from "./windows.ts";
 
 type LoginItem = { path: string; args: string[] };
@@ -12,6 +13,7 @@ type LoginItem = { path: string; args: string[] };
 const ready = Promise.withResolvers<void>();
 let version = "";
 let id = "";
+let toastActivator = `{${crypto.randomUUID()}}`;
 let controlPort = 0;
 let isLocked = false;
 let isExiting = false;
@@ -23,8 +25,14 @@ export const app = Object.assign(new EventEmitter(), {
   getPath,
   setPath,
   getVersion: () => version,
+  isPackaged: false,
+  getPreferredSystemLanguages: () => settings.languages,
   setAppUserModelId(name: string) {
     id = name;
+  },
+  setToastActivatorCLSID(activator: string) {
+    if (!/^\{[\dA-F]{8}-(?:[\dA-F]{4}-){3}[\dA-F]{12}\}$/i.test(activator)) throw new Error("Invalid CLSID");
+    toastActivator = activator;
   },
   whenReady: () => ready.promise,
 
@@ -86,6 +94,20 @@ export const app = Object.assign(new EventEmitter(), {
   },
 }) satisfies Shell["app"];
 
+/**
+ * Windows shows notifications only of programs in the Start Menu. The shell puts itself there with the first one, under
+ * its program's name, unless it finds an entry that leads to this program's notifications.
+ */
+export function ensureStartMenuEntry(): void {
+  const folder = join(getPath("appData"), "Microsoft/Windows/Start Menu/Programs");
+  const entry = join(folder, `${basename(process.execPath)}.lnk`);
+  const own = { appUserModelId: id, toastActivatorClsid: toastActivator };
+  const known = existsSync(entry) ? shell.readShortcutLink(entry) : null;
+  if (known?.appUserModelId === id && known.toastActivatorClsid === toastActivator) return;
+  mkdirSync(folder, { recursive: true });
+  shell.writeShortcutLink(entry, "create", { ...own, target: process.execPath });
+}
+
 export function readLoginItems(): Record<string, LoginItem> {
   try {
     return JSON.parse(readFileSync(loginItems(), "utf8"));
@@ -111,6 +133,6 @@ export function becomeReady(): void {
   ready.resolve();
 }
 
-export function introduce(shown: { version: string; controlPort: number }): void {
-  ({ version, controlPort } = shown);
+export function introduce(shown: { version: string; controlPort: number; isPackaged: boolean }): void {
+  ({ version, controlPort, isPackaged: app.isPackaged } = shown);
 }

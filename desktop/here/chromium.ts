@@ -114,5 +114,10 @@ export async function startChromium(profile: string) {
       browser.send("Browser.close").catch(() => {});
       await end;
     },
+    async kill() {
+      const end = once(program, "exit");
+      program.kill("SIGKILL");
+      await end;
+    },
   };
 }

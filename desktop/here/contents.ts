@@ -38,6 +38,18 @@ export const session: Shell["session"] = {
         await (await browser()).browser.send("Storage.setCookies", { cookies });
       },
     },
+    flushStorageData() {
+      onDisk = keptByPages();
+    },
+    availableSpellCheckerLanguages: ["de", "en-AU", "en-CA", "en-GB", "en-US", "pl"],
+    setSpellCheckerLanguages(languages) {
+      const unknown = languages.find(
+        (language) => !session.defaultSession.availableSpellCheckerLanguages.includes(language),
+      );
+      if (unknown)
+        throw new Error(`Invalid language code provided: "${unknown}" is not a valid language code`);
+      spelling = languages;
+    },
     setPermissionRequestHandler(handler) {
       onRequest = handler;
     },
@@ -46,6 +58,10 @@ export const session: Shell["session"] = {
     },
   },
 };
+
+/** The languages that texts are checked in: by themselves those of the system. */
+let spelling = settings.languages.slice(0, 1);
+export const spellingLanguages = () => spelling;
 
 /** By the shell's names and Chromium's. */
 const PERMISSIONS = {
@@ -76,6 +92,21 @@ export async function closeBrowser(): Promise<void> {
   await (await chromium)?.close();
 }
 
+/** What pages kept when it was last written to the disk at the app's wish. */
+let onDisk: Promise<string | null> | undefined;
+
+async function keptByPages(): Promise<string | null> {
+  const planner = [...pages].find((contents) => contents.getURL().startsWith("http:"));
+  return planner ? String(await planner.executeJavaScript("JSON.stringify({ ...localStorage })")) : null;
+}
+
+/** As Windows ends it: what pages kept in the last seconds is lost, unless the app had it written. */
+export async function cutBrowserOff(): Promise<void> {
+  const isWritten = onDisk !== undefined && (await onDisk) === (await keptByPages());
+  if (isWritten) await closeBrowser();
+  else await (await chromium)?.kill();
+}
+
 /** Emits what the user or a page is about to do, and tells whether no listener prevented it. */
 export function userMay(target: EventEmitter, event: string, details: object = {}, ...values: unknown[]) {
   let may = true;
@@ -89,6 +120,11 @@ export function userMay(target: EventEmitter, event: string, details: object = {
 type Posted = { channel: string; values: unknown[]; asks?: number };
 type Load = PromiseWithResolvers<void> & { url: string; loaderId?: string };
 type Page = { session: Session; targetId: string; windowId: number };
+
+const pages = new Set<WebContents>();
+
+/** In steps of a fifth. All pages share it that aren't isolated. */
+let sharedZoom = 0;
 
 /** The page of a window. */
 export class WebContents extends EventEmitter implements Contents {
@@ -108,6 +144,8 @@ export class WebContents extends EventEmitter implements Contents {
   /** The address to which the page wanted to go and may not. */
   #refused: string | null = null;
   #open: (request: { url: string }) => unknown = () => {};
+  #size = { width: 0, height: 0 };
+  #ownZoom: number | null = null;
 
   readonly navigationHistory = {
     canGoBack: () => this.#history.currentIndex > 0,
@@ -134,6 +172,7 @@ export class WebContents extends EventEmitter implements Contents {
     };
     this.#isThrottled = preferences.backgroundThrottling !== false;
     this.page = this.#start(preferences);
+    pages.add(this);
     changes.on("preferences", this.#followPreferences);
   }
 
@@ -207,6 +246,7 @@ export class WebContents extends EventEmitter implements Contents {
       this.#lastLoaded = loaderId;
       if (this.#load?.loaderId === loaderId) this.#finishLoad();
       this.#tellReady();
+      this.emit("did-finish-load");
     });
   }
 
@@ -244,7 +284,7 @@ export class WebContents extends EventEmitter implements Contents {
   #replaceLoad = () => this.#failLoad("ERR_ABORTED");
 
   #tellReady(): void {
-    if (this.#isReady || !this.#isVisible) return;
+    if (this.#isReady || !this.#isVisible || !settings.tellsReady) return;
     this.#isReady = true;
     this.emit("ready-to-show");
   }
@@ -275,9 +315,33 @@ export class WebContents extends EventEmitter implements Contents {
     });
   }
 
-  resize({ width, height }: Bounds): void {
-    const size = { width, height, deviceScaleFactor: 1, mobile: false };
-    this.#do(({ session }) => session.send("Emulation.setDeviceMetricsOverride", size));
+  resize({ width, height }: Pick<Bounds, "width" | "height">): void {
+    this.#size = { width, height };
+    const zoom = this.getZoomFactor();
+    const size = { width: Math.round(width / zoom), height: Math.round(height / zoom) };
+    const metrics = { ...size, deviceScaleFactor: zoom, mobile: false };
+    this.#do(({ session }) => session.send("Emulation.setDeviceMetricsOverride", metrics));
+  }
+
+  getZoomFactor = () => 1.2 ** (this.#ownZoom ?? sharedZoom);
+
+  /** It stays as large as it is by then. */
+  setZoomMode(_: "isolated"): void {
+    this.#ownZoom ??= sharedZoom;
+  }
+
+  /** Without a number it has its actual size again. */
+  zoomBy(steps?: number): void {
+    const next = steps === undefined ? 0 : (this.#ownZoom ?? sharedZoom) + steps;
+    if (this.#ownZoom === null) sharedZoom = next;
+    else this.#ownZoom = next;
+    for (const page of pages) page.resize(page.#size);
+  }
+
+  async executeJavaScript(expression: string): Promise<unknown> {
+    const { session } = await this.page;
+    const { result } = await session.send("Runtime.evaluate", { expression, awaitPromise: true });
+    return result.value;
   }
 
   #followPreferences = () =>
@@ -311,6 +375,7 @@ export class WebContents extends EventEmitter implements Contents {
   }
 
   end(): void {
+    pages.delete(this);
     this.#do(async ({ targetId }) => {
       const { browser: chromium } = await browser();
       await chromium.send("Target.closeTarget", { targetId });

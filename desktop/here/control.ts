@@ -3,10 +3,10 @@ import type { AddressInfo } from "node:net";
 import { json } from "node:stream/consumers";
 import type { Bounds, MenuItem } from "../shell.ts";
 import { app, readLoginItems } from "./app.ts";
-import { browser } from "./contents.ts";
-import { type Menu, shown } from "./surfaces.ts";
+import { browser, cutBrowserOff, spellingLanguages } from "./contents.ts";
+import { heldNotification, type Menu, shown } from "./surfaces.ts";
 import { changes, colorScheme, opened, passTime, screen, settings } from "./system.ts";
-import { type BrowserWindow, windows } from "./windows.ts";
+import { BrowserWindow, windows } from "./windows.ts";
 
 /** What a person can do: `curl -d '{"do":"choose","menu":"tray","item":"Open Tavrenly"}' -H content-type:application/json`. */
 export type Press =
@@ -15,7 +15,8 @@ export type Press =
   | { do: "choose"; menu: "tray" | "app"; item: string }
   /** A shortcut of the application menu. */
   | { do: "press"; keys: string }
-  | { do: "click notification" | "close notification"; id: number }
+  /** One that times out waits in the notification centre. */
+  | { do: "click notification" | "close notification" | "let time out"; id: number }
   /** Null cancels. */
   | { do: "answer"; id: number; button: string }
   | { do: "pick"; id: number; folder: string | null }
@@ -27,7 +28,9 @@ export type Press =
   | { do: "start again"; argv: string[] }
   /** The app takes so much time for over at once. Its timers keep theirs. */
   | { do: "let pass"; seconds: number }
-  | { do: "sign out" };
+  | { do: "restart Explorer" }
+  /** The user may still call it off, when another program asks. */
+  | { do: "sign out"; isCalledOff?: true };
 
 export type Seen = Awaited<ReturnType<typeof look>>;
 
@@ -70,12 +73,14 @@ async function look() {
         id: window.id,
         page: (await window.webContents.page).targetId,
         url: window.webContents.getURL().replace(/^data:.*/s, "data:"),
-        bounds: window.getBounds(),
+        bounds: window.place,
         visible: window.isVisible(),
         minimized: window.isMinimized(),
         maximized: window.isMaximized(),
         opacity: window.getOpacity(),
         alwaysOnTop: window.alwaysOnTop,
+        inTaskbar: window.inTaskbar,
+        zoom: window.webContents.getZoomFactor(),
         canGoBack: window.webContents.navigationHistory.canGoBack(),
         ...window.look,
       })),
@@ -86,6 +91,7 @@ async function look() {
     dialogs: [...shown.dialogs].map(([id, { options }]) => ({ id, ...options })),
     cookies: pages ? (await pages.browser.send("Storage.getCookies")).cookies : [],
     theme: colorScheme(),
+    spelling: spellingLanguages(),
     loginItems: readLoginItems(),
     /** Addresses and files that were handed to the system. */
     opened,
@@ -98,7 +104,7 @@ type Label = { label: string; checked?: boolean; keys?: string; items?: Label[] 
 function labels(menu: Menu | null): Label[] {
   const of = (items: MenuItem[]): Label[] =>
     items
-      .filter(({ type }) => type !== "separator")
+      .filter(({ type, visible }) => type !== "separator" && visible !== false)
       .map(({ label = "", checked, accelerator, submenu }) => ({
         label,
         checked,
@@ -135,14 +141,18 @@ async function press(press: Press): Promise<void> {
     }
     case "press": {
       const items = shown.menu?.items.flatMap(({ submenu = [] }) => submenu) ?? [];
-      choose(items.find(({ accelerator }) => accelerator === press.keys) ?? missing(press.keys));
+      const keysOf = ({ accelerator, role }: MenuItem) => accelerator ?? (role && KEYS[role]);
+      choose(items.find((item) => keysOf(item) === press.keys) ?? missing(press.keys));
       break;
     }
     case "click notification":
-    case "close notification": {
-      const notification = shown.notifications.get(press.id) ?? missing(`notification ${press.id}`);
-      shown.notifications.delete(press.id);
-      notification.emit(press.do === "click notification" ? "click" : "close");
+    case "close notification":
+    case "let time out": {
+      if (!shown.notifications.has(press.id)) missing(`notification ${press.id}`);
+      const notification = heldNotification(press.id);
+      if (press.do !== "let time out") shown.notifications.delete(press.id);
+      if (press.do === "click notification") notification?.emit("click");
+      else notification?.emit("close", { reason: press.do === "let time out" ? "timedOut" : "userCanceled" });
       break;
     }
     case "answer":
@@ -162,9 +172,17 @@ async function press(press: Press): Promise<void> {
     case "let pass":
       passTime(press.seconds);
       break;
+    case "restart Explorer":
+      for (const window of windows) window.meetNewTaskbar();
+      break;
     case "sign out":
+      for (const window of [...windows]) window.emit("query-session-end");
+      // The other programs are asked, too.
+      await Promise.all([...windows].map(({ webContents }) => webContents.executeJavaScript("0")));
+      await new Promise(setImmediate);
+      if (press.isCalledOff) break;
       for (const window of [...windows]) window.emit("session-end");
-      app.exit();
+      cutBrowserOff().finally(() => process.exit());
       break;
     default:
       missing(JSON.stringify(press));
@@ -185,10 +203,16 @@ function pressWindow(window: BrowserWindow, press: Extract<Press, { window: numb
   }
 }
 
+/** The keys that the shell itself gives to what the system does. */
+const KEYS: Record<string, string> = { zoomIn: "Ctrl+Plus", zoomOut: "Ctrl+-", resetZoom: "Ctrl+0" };
+
+const ZOOMS: Record<string, number | undefined> = { zoomIn: 0.5, zoomOut: -0.5, resetZoom: undefined };
+
 function choose(item: MenuItem): void {
   if (item.type === "checkbox") item.checked = !item.checked;
-  const window = [...windows].findLast((one) => one.isVisible());
+  const window = BrowserWindow.getFocusedWindow();
   if (item.role === "reload" || item.role === "forceReload") window?.webContents.reload();
+  else if (item.role && item.role in ZOOMS) window?.webContents.zoomBy(ZOOMS[item.role]);
   else if (item.role === "close" || item.role === "minimize") window?.[item.role]();
   else if (item.role) throw new Error(`Nothing here does "${item.role}".`);
   else item.click?.({ checked: item.checked ?? false });

@@ -18,7 +18,7 @@ process.execPath = executable;
 process.argv = [executable, ...given];
 const { main, version } = JSON.parse(readFileSync(join(folder, "package.json"), "utf8"));
 const controlPort = await openControlPort();
-introduce({ version, controlPort });
+introduce({ version, controlPort, isPackaged });
 console.log(`The desktop's windows, tray and dialogs: http://127.0.0.1:${controlPort}`);
 
 mapAddresses();

@@ -1,12 +1,16 @@
 import { EventEmitter } from "node:events";
 import { readSync } from "node:fs";
+import { setFlagsFromString } from "node:v8";
+import { runInNewContext } from "node:vm";
 import type { Menu as BuiltMenu, MenuItem, Shell, ShellNotification, ShellTray } from "../shell.ts";
+import { ensureStartMenuEntry } from "./app.ts";
 
 /** What stands on the screen besides the windows. */
 export const shown = {
   menu: null as Menu | null,
   tray: null as Tray | null,
-  notifications: new Map<number, Notification>(),
+  /** Also those that have moved to the notification centre. */
+  notifications: new Map<number, Pick<Notification, "options"> & { held: WeakRef<Notification> }>(),
   dialogs: new Map<number, Dialog>(),
 };
 
@@ -68,8 +72,18 @@ export class Notification extends EventEmitter implements ShellNotification {
   }
 
   show(): void {
-    shown.notifications.set(this.id, this);
+    ensureStartMenuEntry();
+    shown.notifications.set(this.id, { options: this.options, held: new WeakRef(this) });
   }
+}
+
+setFlagsFromString("--expose-gc");
+const collectGarbage: () => void = runInNewContext("gc");
+
+/** What the app doesn't hold on to has gone by the time somebody presses it, and nothing happens. */
+export function heldNotification(id: number): Notification | undefined {
+  collectGarbage();
+  return shown.notifications.get(id)?.held.deref();
 }
 
 export const dialog: Shell["dialog"] = {

@@ -5,12 +5,16 @@ import { dirname, join } from "node:path";
 import type { Bounds, Display, Shell, Shortcut } from "../shell.ts";
 import { getPath } from "./folders.ts";
 
-/** What the user has set on this computer, and a test may change. */
+/** What the user has set on this computer, and a test may change: before the start through this variable. */
 export const settings = {
   displays: [display(1, { x: 0, y: 0, width: 1920, height: 1080 })],
   theme: "dark" as "dark" | "light",
   reducedMotion: false,
   keychain: true,
+  languages: ["en-GB", "pl-PL"],
+  /** Several versions of the shell forgot to say that a hidden window is "ready-to-show". */
+  tellsReady: true,
+  ...(JSON.parse(process.env.TAVRENLY_STAND_IN_SETTINGS ?? "{}") as object),
 };
 
 /** Hears of "preferences" that pages follow. */
@@ -31,11 +35,15 @@ export const screen = Object.assign(new EventEmitter(), {
   getAllDisplays: () => settings.displays,
   getPrimaryDisplay: () => settings.displays[0]!,
   /** The one that shows most of it, else the nearest. */
-  getDisplayMatching: (bounds: Bounds) =>
-    settings.displays.toSorted(
+  getDisplayMatching(bounds: Bounds) {
+    if (![bounds.x, bounds.y, bounds.width, bounds.height].every(Number.isInteger)) {
+      throw new TypeError("Error processing argument at index 0, conversion failure from #<Object>");
+    }
+    return settings.displays.toSorted(
       (a, b) =>
         shared(b.bounds, bounds) - shared(a.bounds, bounds) || gap(a.bounds, bounds) - gap(b.bounds, bounds),
-    )[0]!,
+    )[0]!;
+  },
 }) satisfies Shell["screen"];
 
 function shared(a: Bounds, b: Bounds): number {

@@ -6,6 +6,8 @@ import { screen } from "./system.ts";
 /** In the order in which they were opened. */
 export const windows = new Set<BrowserWindow>();
 
+const scaleAt = (bounds: Bounds) => screen.getDisplayMatching(bounds).scaleFactor;
+
 export class BrowserWindow extends EventEmitter implements ShellWindow {
   static #last = 0;
   static #focused: BrowserWindow | null = null;
@@ -24,6 +26,8 @@ export class BrowserWindow extends EventEmitter implements ShellWindow {
     details?: object;
   };
   alwaysOnTop: boolean;
+  /** Whether the taskbar has a button for it. */
+  inTaskbar: boolean;
   #options: WindowOptions;
   #bounds: Bounds;
   #minimum: { width: number; height: number };
@@ -50,6 +54,7 @@ export class BrowserWindow extends EventEmitter implements ShellWindow {
       height: Math.max(height, this.#minimum.height),
     };
     this.alwaysOnTop = options.alwaysOnTop ?? false;
+    this.inTaskbar = !options.skipTaskbar && options.type !== "toolbar";
     this.look = {
       title: options.title ?? "",
       backgroundColor: options.backgroundColor ?? "#ffffff",
@@ -121,7 +126,7 @@ export class BrowserWindow extends EventEmitter implements ShellWindow {
   maximize(): void {
     this.#maximized = true;
     this.showInactive();
-    this.webContents.resize(this.getBounds());
+    this.webContents.resize(this.place);
     this.emit("maximize");
   }
 
@@ -151,8 +156,16 @@ export class BrowserWindow extends EventEmitter implements ShellWindow {
     this.emit("closed");
   }
 
-  getBounds(): Bounds {
+  /** Where a person sees it. */
+  get place(): Bounds {
     return this.#maximized ? screen.getDisplayMatching(this.#bounds).workArea : { ...this.#bounds };
+  }
+
+  /** Where a display enlarges by a fraction, the shell's own rounding makes windows larger than they are. */
+  getBounds(): Bounds {
+    const { width, height, ...corner } = this.place;
+    const extra = Number.isInteger(scaleAt(this.#bounds)) ? 0 : 3;
+    return { ...corner, width: width + extra, height: height + extra };
   }
 
   getNormalBounds = () => ({ ...this.#bounds });
@@ -160,13 +173,20 @@ export class BrowserWindow extends EventEmitter implements ShellWindow {
   setBounds(bounds: Partial<Bounds>): void {
     const before = this.#bounds;
     const next = { ...before, ...bounds };
-    next.width = Math.max(Math.round(next.width), this.#minimum.width);
-    next.height = Math.max(Math.round(next.height), this.#minimum.height);
+    // It takes its size from the display that it comes from.
+    const scale = scaleAt(before) / scaleAt(next);
+    next.width = Math.max(Math.round(next.width * scale), this.#minimum.width);
+    next.height = Math.max(Math.round(next.height * scale), this.#minimum.height);
     this.#bounds = next;
     if (next.x !== before.x || next.y !== before.y) this.emit("move");
     if (next.width === before.width && next.height === before.height) return;
     this.webContents.resize(next);
     this.emit("resize");
+  }
+
+  /** A new taskbar knows what kind of window it is, and nothing of what was asked of the old one. */
+  meetNewTaskbar(): void {
+    this.inTaskbar = this.#options.type !== "toolbar";
   }
 
   /** As the user does it, with the mouse. */

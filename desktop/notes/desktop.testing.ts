@@ -24,6 +24,7 @@ export class WindowRecord extends EventEmitter {
     send: (channel: string, value: unknown) => this.sent.push([channel, value]),
     setWindowOpenHandler() {},
     reload: () => this.sent.push(["reload", null]),
+    setZoomMode() {},
   });
 
   constructor({ x = 0, y = 0, width = 0, height = 0 }: Partial<WindowOptions>) {

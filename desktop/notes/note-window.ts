@@ -3,6 +3,7 @@ import { toDateStr } from "../../server/domain/dates.ts";
 import { recordOf } from "../../server/domain/json.ts";
 import type { NoteMeta } from "../../server/domain/note-workspace.ts";
 import { printable } from "../../server/domain/text.ts";
+import { onceDrawn } from "../first-frame.ts";
 import { ORIGIN } from "../http.ts";
 import type { Bounds, ShellWindow } from "../shell.ts";
 import { type Desktop, THEME_COLORS } from "../state.ts";
@@ -41,7 +42,7 @@ export function createNote(
     show: false,
     backgroundColor: THEME_COLORS[theme].background,
     ...(platform === "win32" && { icon: join(files.scripts, "icon.ico") }),
-    ...(platform === "darwin" && { type: "panel" }),
+    ...(platform === "darwin" ? { type: "panel" } : platform === "win32" && { type: "toolbar" }),
     webPreferences: {
       preload: join(files.scripts, "bridge.js"),
       contextIsolation: true,
@@ -54,6 +55,8 @@ export function createNote(
   if (platform === "darwin") {
     window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true });
   }
+  // A card has a size of its own, and its words would no longer fit.
+  window.webContents.setZoomMode("isolated");
   const url = `${ORIGIN}/floating/task/${id}?${new URLSearchParams({ scope, createdAt })}`;
   const note: NoteWindow = {
     ...{ window, url, scope, id, createdAt },
@@ -72,7 +75,7 @@ export function createNote(
 function follow(desktop: Desktop, note: NoteWindow, onClosed: () => void): void {
   const { window, scope } = note;
   const { motion } = desktop.notes;
-  window.once("ready-to-show", () => {
+  onceDrawn(window, () => {
     note.ready = true;
     const { size } = settingsOf(desktop, scope, displayIdOf(desktop, note));
     putAt(desktop, note, note.targetBounds!, { immediate: true, size });
