@@ -12,7 +12,8 @@ checkSettings();
  * Only a hosted service (web mode) listens beyond this computer, and only there HOSTNAME counts.
  */
 const dev = process.argv.includes("--dev");
-const host = process.env.OMBRISK_MODE === "web" ? process.env.HOSTNAME || "0.0.0.0" : "127.0.0.1";
+const isHosted = process.env.OMBRISK_MODE === "web";
+const host = isHosted ? process.env.HOSTNAME || "0.0.0.0" : "127.0.0.1";
 
 // React and the framework choose between their two builds as they load.
 Object.assign(process.env, { NODE_ENV: dev ? "development" : "production", NEXT_TELEMETRY_DISABLED: "1" });
@@ -22,7 +23,7 @@ const server = createServer(async (request, response) => {
   await prepared;
   // On this computer an answer is sent sooner than it is compressed.
   if (host === "127.0.0.1") delete request.headers["accept-encoding"];
-  handle(host === "127.0.0.1" ? withoutStrangersBody(request) : request, response);
+  handle(isHosted ? request : withoutStrangersBody(request), response);
 });
 server.once("error", async (error: NodeJS.ErrnoException) => {
   if (error.code === "EADDRINUSE" && (await alreadyRuns())) process.exit(0);

@@ -98,6 +98,38 @@ test("signing out ends what an agent may do here, also without the service", asy
     expect(await app.actions.signOutAction()).toMatchObject({ redirect: "/login" });
   });
   expect([existsSync(app.session), existsSync(ofAgent)]).toEqual([false, false]);
-  await expect(agent.listTools()).rejects.toThrow("Unauthorized");
+  await expect(agent.listTools()).rejects.toThrow("takes no more calls from this session");
   expect((await app.request("/today")).headers.get("location")).toBe("/login");
+});
+
+test("the hosted service shows each browser the plan of whoever signed in there", async () => {
+  const env = {
+    OMBRISK_MODE: "web",
+    HOSTNAME: "127.0.0.1",
+    OMBRISK_UI_SECRET: randomBytes(32).toString("hex"),
+  };
+  const { url } = await startApp({
+    env: { ...env, SUPABASE_URL: cloud.url, SUPABASE_PUBLISHABLE_KEY: cloud.key },
+  });
+  const browsers = ["eve", "finn", "gus"].map(async (name) => {
+    const { stored, session } = await cloud.signIn({ email: `${name}@example.com` });
+    const value = `base64-${Buffer.from(JSON.stringify(session)).toString("base64url")}`;
+    const cookie = Object.keys(stored).map(
+      (key) => `${key}.0=${value.slice(0, 3000)}; ${key}.1=${value.slice(3000)}`,
+    );
+    const call = async (action: string, given: unknown[]) => {
+      const headers = { cookie: cookie.join(), origin: url, "content-type": "application/json" };
+      return fetch(`${url}/api/actions/${action}`, { method: "POST", headers, body: JSON.stringify(given) });
+    };
+    await call("createTaskAction", [{ title: `Of ${name}` }]);
+    const page = await (await fetch(`${url}/inbox`, { headers: { cookie: cookie.join() } })).text();
+    expect(new Set(page.match(/Of (eve|finn|gus)/g))).toEqual(new Set([`Of ${name}`]));
+
+    const left = await call("signOutAction", []);
+    expect(left.headers.getSetCookie().every((cookie) => /^sb-\S+=; .*Max-Age=0/.test(cookie))).toBe(true);
+    expect(
+      (await fetch(`${url}/today`, { headers: { cookie: cookie.join() }, redirect: "manual" })).status,
+    ).toBe(307);
+  });
+  await Promise.all(browsers);
 });

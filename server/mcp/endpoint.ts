@@ -23,7 +23,7 @@ const NO_TOKEN =
 
 /** Connecting the agent again would make it the user's own one. */
 const SESSION_OVER =
-  "Tavrenly takes no more calls from this session: its work was handed back, the user closed it, deleted its task or opened it in another terminal, or it started over a day ago. Stop here and tell the user.";
+  "Tavrenly takes no more calls from this session: its work was handed back, the user closed it, deleted its task, signed out or opened it in another terminal, or it started over a day ago. Stop here and tell the user.";
 
 async function authorizeMcp(request: Request): Promise<McpCaller | Response> {
   // The hosted service has no tokens of its own: agents sign in to the account.
