@@ -1,12 +1,12 @@
 import { randomBytes } from "node:crypto";
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { type Cloud, startCloud } from "../../tools/cloud/server.ts";
+import { beforeEach, expect, test, vi } from "vitest";
 import { codeOf } from "../../tools/cloud/sign-in/codes.ts";
 import { deviceConfig } from "../device/config.ts";
 import { sessionFolder } from "../device/session-files.ts";
 import { issueSessionToken } from "../device/tokens.ts";
+import { inAccount } from "../store/both-stores.testing.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
 import { confirmEnroll, removeFactor, startEnroll } from "./authenticators.ts";
 import { authState, computerAccessProblem } from "./connection.ts";
@@ -19,30 +19,13 @@ import { signOut, signOutEverywhere } from "./sign-out.ts";
 
 const PASSWORD = "a lake, a lamp, a ladder";
 
-let cloud: Cloud;
+const account = inAccount();
 let folder: string;
-
-beforeAll(async () => {
-  cloud = await startCloud();
-  vi.stubEnv("SUPABASE_URL", cloud.url);
-  vi.stubEnv("SUPABASE_PUBLISHABLE_KEY", cloud.key);
-});
-afterAll(async () => {
-  vi.unstubAllEnvs();
-  await cloud.stop();
-});
 beforeEach(() => {
   folder = freshStart();
 });
 
 const sessionFile = () => join(folder, "session.json");
-
-/** Somebody whose sign-in this computer kept when it started. */
-async function startAs(options?: Parameters<Cloud["signIn"]>[0]) {
-  const person = await cloud.signIn(options);
-  writeFileSync(sessionFile(), JSON.stringify(person.stored));
-  return person;
-}
 
 /** Opens the address as a browser does, up to its return to the planner. */
 async function openLink(address: string): Promise<string> {
@@ -50,7 +33,7 @@ async function openLink(address: string): Promise<string> {
   return finishRoundTrip(new URL(response.headers.get("location")!).searchParams);
 }
 
-const mailTo = (address: string) => cloud.mailbox.findLast(({ to }) => to === address)!.link;
+const mailTo = (address: string) => account.cloud.mailbox.findLast(({ to }) => to === address)!.link;
 
 const settle = (answer: { ok: boolean; error?: string; message?: string; redirect?: string }) =>
   answer.redirect ?? answer.error ?? answer.message ?? answer.ok;
@@ -79,7 +62,7 @@ test("an account begins with its e-mailed link, and goes on with its password", 
 });
 
 test("what can't be an address or a password never reaches the service", async () => {
-  const asked = cloud.requests.length;
+  const asked = account.cloud.requests.length;
   const addresses = ["ada", "ada@example", `${"a".repeat(65)}@example.com`, "a b@example.com"];
   for (const address of addresses) {
     expect(settle(await signUp(address, PASSWORD, ""))).toBe("Enter your email address.");
@@ -95,7 +78,7 @@ test("what can't be an address or a password never reaches the service", async (
     expect(settle(await signUp("ada@example.com", password!, ""))).toBe(problem);
   }
   expect(settle(await enterBackupCode(" 1234567 ", ""))).toBe("Enter one of your backup codes.");
-  expect(cloud.requests).toHaveLength(asked);
+  expect(account.cloud.requests).toHaveLength(asked);
 });
 
 test("with Google the browser signs in, and the window goes on", async () => {
@@ -110,7 +93,7 @@ test("with Google the browser signs in, and the window goes on", async () => {
 });
 
 test("a reset link signs in and lets its owner choose another password, once", async () => {
-  const { email } = await cloud.signIn({ email: "rosa@example.com" });
+  const { email } = await account.cloud.signIn({ email: "rosa@example.com" });
   await sendReset(email);
   const link = mailTo(email);
   expect(await openLink(link)).toBe("/auth/done");
@@ -137,7 +120,7 @@ test("a reset link signs in and lets its owner choose another password, once", a
 });
 
 test("an authenticator is added with its own code, and any further one with one that works already", async () => {
-  await startAs({ email: "finn@example.com" });
+  await account.signIn({ email: "finn@example.com" });
   const first = (await startEnroll("")).enrollment!;
   // What was never finished leaves nothing.
   const { factorId, secret } = (await startEnroll("")).enrollment!;
@@ -159,10 +142,15 @@ test("an authenticator is added with its own code, and any further one with one 
   );
 
   // The older one is tried first. Had the service had enough of that, the newer one would only make it worse.
-  cloud.failNext(`POST /auth/v1/factors/${factorId}`, { status: 429, message: "Request rate limit reached" });
-  const asked = cloud.requests.length;
+  account.cloud.failNext(`POST /auth/v1/factors/${factorId}`, {
+    status: 429,
+    message: "Request rate limit reached",
+  });
+  const asked = account.cloud.requests.length;
   expect(settle(await enterCode(codeOf(second.secret), "", ""))).toMatch(/^Too many tries/);
-  expect(cloud.requests.slice(asked).filter(({ line }) => line.includes(second.factorId))).toEqual([]);
+  expect(account.cloud.requests.slice(asked).filter(({ line }) => line.includes(second.factorId))).toEqual(
+    [],
+  );
   expect(settle(await enterCode(codeOf(second.secret), "", ""))).toBe("/today");
 
   expect(settle(await removeFactor(factorId, codeOf(secret)))).toMatch(/^That code didn't work/);
@@ -170,28 +158,28 @@ test("an authenticator is added with its own code, and any further one with one 
 });
 
 test("a backup code stands in for an authenticator once", async () => {
-  await startAs({ email: "gus@example.com", code: "due", backupCodes: ["aaaa-bbbb"] });
+  await account.signIn({ email: "gus@example.com", code: "due", backupCodes: ["aaaa-bbbb"] });
   expect(settle(await enterBackupCode("bbbb-aaaa", ""))).toBe("That backup code didn't work.");
   expect(settle(await enterBackupCode(" aaaa-bbbb ", ""))).toBe("/today");
-  await startAs({ email: "gus@example.com", code: "due" });
+  await account.signIn({ email: "gus@example.com", code: "due" });
   expect(settle(await enterBackupCode("aaaa-bbbb", ""))).toBe("That backup code didn't work.");
 });
 
 test("signing out cuts off the agents here and leaves other computers signed in; signing out all ends them", async () => {
-  const other = await cloud.signIn({ email: "hana@example.com" });
+  const other = await account.cloud.signIn({ email: "hana@example.com" });
   const lives = async () => {
-    const headers = { apikey: cloud.key, Authorization: `Bearer ${other.session.access_token}` };
-    return (await fetch(`${cloud.url}/auth/v1/user`, { headers })).ok;
+    const headers = { apikey: account.cloud.key, Authorization: `Bearer ${other.session.access_token}` };
+    return (await fetch(`${account.cloud.url}/auth/v1/user`, { headers })).ok;
   };
-  await startAs({ email: "hana@example.com" });
+  await account.signIn({ email: "hana@example.com" });
   issueSessionToken("0123456789abcdef", 1);
   const folder = sessionFolder("0123456789abcdef");
   await signOut();
   expect([existsSync(folder), deviceConfig().sessionTokens, await lives()]).toEqual([false, {}, true]);
 
-  await startAs({ email: "hana@example.com" });
+  await account.signIn({ email: "hana@example.com" });
   issueSessionToken("0123456789abcdef", 1);
-  cloud.failNext("POST /auth/v1/logout");
+  account.cloud.failNext("POST /auth/v1/logout");
   expect(settle(await signOutEverywhere())).toBe("Internal error");
   expect([await authState(), Object.keys(deviceConfig().sessionTokens)]).toEqual([
     expect.objectContaining({ aal: "aal1" }),
@@ -202,8 +190,8 @@ test("signing out cuts off the agents here and leaves other computers signed in;
 });
 
 test("without the service an expired sign-in ends here all the same, and a later one stays", async () => {
-  const { email } = await startAs({ email: "ivo@example.com", expired: true });
-  await cloud.whileStopped(async () => {
+  const { email } = await account.signIn({ email: "ivo@example.com", expired: true });
+  await account.cloud.whileStopped(async () => {
     const began = performance.now();
     await signOut();
     expect(performance.now() - began).toBeLessThan(5000);
@@ -217,7 +205,7 @@ test("without the service an expired sign-in ends here all the same, and a later
 
 test("with a data key the disk doesn't tell who is signed in", async () => {
   vi.stubEnv("OMBRISK_DATA_KEY", randomBytes(32).toString("base64"));
-  const { email } = await cloud.signIn({ email: "olaf@example.com" });
+  const { email } = await account.cloud.signIn({ email: "olaf@example.com" });
   await signIn(email, PASSWORD, "");
   expect(readFileSync(sessionFile(), "utf8")).toMatch(/^tavrenly-encrypted-v1:[\w+/=]+$/);
   expect((await authState())?.user.email).toBe(email);
@@ -225,25 +213,26 @@ test("with a data key the disk doesn't tell who is signed in", async () => {
 });
 
 test("a sign-in that ended elsewhere is none any more", async () => {
-  const { id } = await startAs({ email: "jana@example.com" });
-  await cloud.database.query("delete from auth.sessions where user_id = $1", [id]);
+  const { id } = await account.signIn({ email: "jana@example.com" });
+  await account.cloud.database.query("delete from auth.sessions where user_id = $1", [id]);
   expect(await authState()).toBeNull();
-  await startAs({ email: "jana@example.com", expired: true });
-  await cloud.database.query("delete from auth.sessions where user_id = $1", [id]);
+  await account.signIn({ email: "jana@example.com", expired: true });
+  await account.cloud.database.query("delete from auth.sessions where user_id = $1", [id]);
   expect(await authState()).toBeNull();
-  await startAs({ email: "jana@example.com" });
-  await cloud.database.query("delete from auth.users where id = $1", [id]);
+  await account.signIn({ email: "jana@example.com" });
+  await account.cloud.database.query("delete from auth.users where id = $1", [id]);
   expect(await authState()).toBeNull();
   expect(existsSync(sessionFile())).toBe(false);
 });
 
 test("an account is deleted for a password, a code or the link of the last minutes, and for nothing less", async () => {
   const exists = async (email: string) =>
-    (await cloud.database.query("select from auth.users where email = $1", [email])).rows.length === 1;
+    (await account.cloud.database.query("select from auth.users where email = $1", [email])).rows.length ===
+    1;
   const signIns = async (id: string) =>
-    (await cloud.database.query("select from auth.sessions where user_id = $1", [id])).rows.length;
+    (await account.cloud.database.query("select from auth.sessions where user_id = $1", [id])).rows.length;
 
-  const kim = await startAs({ email: "kim@example.com", minutesAgo: 10 });
+  const kim = await account.signIn({ email: "kim@example.com", minutesAgo: 10 });
   expect(settle(await deleteAccount(PASSWORD, "other@example.com"))).toBe(
     "Type your account's email to confirm.",
   );
@@ -255,13 +244,13 @@ test("an account is deleted for a password, a code or the link of the last minut
   expect(settle(await deleteAccount(PASSWORD, kim.email))).toBe("/login");
   expect([await exists(kim.email), await authState()]).toEqual([false, null]);
 
-  const lea = await startAs({ email: "lea@example.com", minutesAgo: 10 });
+  const lea = await account.signIn({ email: "lea@example.com", minutesAgo: 10 });
   await sendDeletionLink();
   await openLink(mailTo(lea.email));
   expect(takeNext()).toBe("/settings/account");
   expect(settle(await deleteAccount("", lea.email))).toBe("/login");
 
-  const max = await startAs({ email: "max@example.com", code: "given", minutesAgo: 10 });
+  const max = await account.signIn({ email: "max@example.com", code: "given", minutesAgo: 10 });
   expect(settle(await sendDeletionLink())).toBe("Use your authenticator code to confirm account deletion.");
   expect(settle(await deleteAccount(PASSWORD, max.email))).toMatch(/^Enter the 6-digit code/);
   expect(settle(await deleteAccount(codeOf(max.secret!), max.email))).toBe("/login");
@@ -270,7 +259,7 @@ test("an account is deleted for a password, a code or the link of the last minut
 
 test("who may control computers is the account's to say", async () => {
   expect(await computerAccessProblem()).toBeNull();
-  await startAs({ email: "nia@example.com" });
+  await account.signIn({ email: "nia@example.com" });
   expect(await computerAccessProblem()).toMatch(/^Set up two-factor sign-in in Settings/);
   const { enrollment } = await startEnroll("");
   await confirmEnroll(enrollment!.factorId, codeOf(enrollment!.secret));
@@ -280,6 +269,6 @@ test("who may control computers is the account's to say", async () => {
   expect(await computerAccessProblem()).toBe("Finish signing in with your two-factor code first.");
   await enterCode(codeOf(enrollment!.secret), "", "");
   expect(await computerAccessProblem()).toBeNull();
-  cloud.failNext("POST /rest/v1/rpc/can_control_computers");
+  account.cloud.failNext("POST /rest/v1/rpc/can_control_computers");
   expect(await computerAccessProblem()).toMatch(/^Couldn't verify access/);
 });

@@ -1,40 +1,24 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
-import { type Cloud, startCloud } from "../../tools/cloud/server.ts";
+import { beforeEach, expect, test, vi } from "vitest";
 import { deviceConfig, updateDevice } from "../device/config.ts";
 import { issueSessionToken } from "../device/tokens.ts";
+import { inAccount } from "../store/both-stores.testing.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
 import { accountRows, supabase } from "./client.ts";
 import { authState, requireAal2, requirePlannerAccess, usesCloud } from "./connection.ts";
 import { signInNews } from "./sign-in-news.ts";
 
-let cloud: Cloud;
+const account = inAccount();
 let folder: string;
-
-beforeAll(async () => {
-  cloud = await startCloud();
-  vi.stubEnv("SUPABASE_URL", cloud.url);
-  vi.stubEnv("SUPABASE_PUBLISHABLE_KEY", cloud.key);
-});
-afterAll(async () => {
-  vi.unstubAllEnvs();
-  await cloud.stop();
-});
 beforeEach(() => {
   folder = freshStart();
 });
 
 const file = () => join(folder, "session.json");
 
-async function signIn(options?: Parameters<Cloud["signIn"]>[0]) {
-  const person = await cloud.signIn(options);
-  writeFileSync(file(), JSON.stringify(person.stored));
-  return person;
-}
-
 test("a stored sign-in says who it is and how far it goes", async () => {
-  const ada = await signIn();
+  const ada = await account.signIn();
   expect(await authState()).toMatchObject({
     user: { id: ada.id, email: "ada@example.com" },
     aal: "aal1",
@@ -46,22 +30,22 @@ test("a stored sign-in says who it is and how far it goes", async () => {
   expect((await requirePlannerAccess()).sessionId).toEqual(expect.any(String));
   await expect(requireAal2()).rejects.toThrow("Finish signing in with your two-factor code first.");
 
-  await signIn({ email: "bob@example.com", code: "due", backupCodes: ["one"] });
+  await account.signIn({ email: "bob@example.com", code: "due", backupCodes: ["one"] });
   expect(await authState()).toMatchObject({ factors: [{ factor_type: "totp" }], hasRecoveryCodes: true });
   await expect(requirePlannerAccess()).rejects.toThrow("Finish signing in");
-  await signIn({ email: "bob@example.com", code: "given" });
+  await account.signIn({ email: "bob@example.com", code: "given" });
   expect(await requireAal2()).toMatchObject({ aal: "aal2", mfaEnabled: true });
 });
 
 test("a sign-in that can't be verified says so, and opens no plan", async () => {
   const unverified = "Couldn't verify your Tavrenly sign-in. Try again in a moment, or sign out.";
-  await signIn({ expired: true });
-  await cloud.whileStopped(async () => {
+  await account.signIn({ expired: true });
+  await account.cloud.whileStopped(async () => {
     await expect(usesCloud()).rejects.toThrow(unverified);
   });
   await vi.waitFor(async () => expect(await usesCloud()).toBe(true), 10_000);
 
-  const { stored } = await signIn();
+  const { stored } = await account.signIn();
   const session = JSON.parse(stored["sb-127-auth-token"]);
   const claims = Buffer.from('{"sub":"somebody"}').toString("base64url");
   const foreign = { ...session, access_token: session.access_token.replace(/\..+\./, `.${claims}.`) };
@@ -72,7 +56,7 @@ test("a sign-in that can't be verified says so, and opens no plan", async () => 
 test("what ends with a sign-in on this computer is told, and its file goes", async () => {
   const told: string[] = [];
   signInNews.listen((change) => told.push(change));
-  await signIn();
+  await account.signIn();
   writeFileSync(file(), JSON.stringify({ ...JSON.parse(readFileSync(file(), "utf8")), other: "kept" }));
   issueSessionToken("0123456789abcdef", 1);
   await authState();
@@ -84,7 +68,7 @@ test("what ends with a sign-in on this computer is told, and its file goes", asy
   expect(await authState()).toBeNull();
 
   updateDevice({ withoutAccount: true });
-  const { email, password } = await cloud.signIn();
+  const { email, password } = await account.cloud.signIn();
   await (await supabase()).auth.signInWithPassword({ email, password });
   expect(told.at(-1)).toBe("began");
   expect(deviceConfig().withoutAccount).toBe(false);
@@ -94,7 +78,7 @@ test("what ends with a sign-in on this computer is told, and its file goes", asy
 });
 
 test("texts that Postgres refuses arrive without what it refuses", async () => {
-  await signIn();
+  await account.signIn();
   const text = 'A\0 "b" \\u0000 \ud83d and 🙂';
   const row = { topic: "Texts", text, updated_at: "" };
   const { data } = await accountRows().from("preferences").insert(row).select("text").single();

@@ -2,6 +2,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, vi } from "vitest";
 import { type Cloud, startCloud } from "../../tools/cloud/server.ts";
+import { dataDir } from "../device/data-dir.ts";
 import { randomId } from "../device/random-id.ts";
 import { store } from "./facade.ts";
 import { freshStart } from "./fresh-start.testing.ts";
@@ -39,22 +40,31 @@ export function onBothStores(tests: (plan: Plan, signedIn: boolean) => void): vo
   });
 }
 
-/** For tests of the account's store: a cloud project, in which `begin` signs this computer in to a new account. */
+/** For tests with an account: a cloud project that this computer reaches. */
 export function inAccount() {
   const account = {
     cloud: null as unknown as Cloud,
+
+    /** This computer keeps the sign-in of a test person, as after a start. */
+    async signIn(options?: Parameters<Cloud["signIn"]>[0]) {
+      const person = await account.cloud.signIn(options);
+      writeFileSync(join(dataDir(), "session.json"), JSON.stringify(person.stored));
+      return person;
+    },
+
+    /** Signs this computer, as new, in to a new account. */
     async begin(options: Parameters<Cloud["signIn"]>[0] = { code: "given" }): Promise<string> {
-      vi.stubEnv("SUPABASE_URL", account.cloud.url);
-      vi.stubEnv("SUPABASE_PUBLISHABLE_KEY", account.cloud.key);
       const folder = freshStart();
-      const email = `${randomId()}@example.com`;
-      const { stored } = await account.cloud.signIn({ email, ...options });
-      writeFileSync(join(folder, "session.json"), JSON.stringify(stored));
+      await account.signIn({ email: `${randomId()}@example.com`, ...options });
       return folder;
     },
   };
   beforeAll(async () => {
     account.cloud = await startCloud();
+  });
+  beforeEach(() => {
+    vi.stubEnv("SUPABASE_URL", account.cloud.url);
+    vi.stubEnv("SUPABASE_PUBLISHABLE_KEY", account.cloud.key);
   });
   afterAll(() => account.cloud.stop());
   return account;
