@@ -1,5 +1,6 @@
 "use client";
 
+import { actions } from "../../ui/actions.ts";
 import { useTranslation } from "../../ui/shell/language.tsx";
 import { Button } from "../../ui/shell/ui.tsx";
 
@@ -14,7 +15,12 @@ export default function FailedPage({ error, retry }: Failed) {
     <div role="alert" className="grid h-full w-full place-content-center justify-items-center gap-3">
       <p>{t("Something went wrong")}</p>
       {why && <p className="max-w-130 px-4 text-center break-words text-mut">{t.generated(why)}</p>}
-      <Button onClick={retry}>{t("Try again")}</Button>
+      <div className="flex gap-2">
+        <Button onClick={retry}>{t("Try again")}</Button>
+        {why && /sign out/i.test(why) && (
+          <Button onClick={() => actions.signOutAction().catch(retry)}>{t("Sign out")}</Button>
+        )}
+      </div>
     </div>
   );
 }

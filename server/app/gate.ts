@@ -28,7 +28,7 @@ export async function plannerGate(): Promise<void> {
 }
 
 /** The framework keeps a failure's message from the browser, but not its digest: the page in its place shows that. */
-async function orSayWhy<T>(read: () => Promise<T>): Promise<T> {
+export async function orSayWhy<T>(read: () => Promise<T>): Promise<T> {
   try {
     return await read();
   } catch (failure) {

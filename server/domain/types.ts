@@ -534,6 +534,8 @@ export type AppState = {
   > & { taskKey: string | null; deviceName: string | null; createdAt: string })[];
   codeFreshUntil: number | null;
   signedIn: boolean;
+  /** Whose plan this is of: an account's user id, or "local". Null while somebody still has to sign in. */
+  owner: string | null;
   floatingScope: string | null;
 };
 

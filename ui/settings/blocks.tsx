@@ -12,6 +12,8 @@ import { useTranslation } from "../shell/language.tsx";
 import { toast } from "../shell/ui.tsx";
 
 const ICONS: Record<SettingsSectionId, IconName> = {
+  account: "user",
+  security: "shield",
   computers: "laptop",
   data: "database",
   appearance: "palette",

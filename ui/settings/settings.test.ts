@@ -9,13 +9,13 @@ import { masked, TOOL_GROUPS } from "./mcp.tsx";
 const t = createTranslator("en");
 
 test("a hash names its section, by older names too, and any other the first", () => {
-  const section = (hash: string) => sectionOf(hash, settingsMenu(t));
+  const section = (hash: string) => sectionOf(hash, settingsMenu(false, t));
   expect(["#connect", "#planning", "#devices", "#nowhere", ""].map(section)).toEqual([
     "mcp",
     "planning",
     "computers",
-    "computers",
-    "computers",
+    "account",
+    "account",
   ]);
 });
 

@@ -3,6 +3,7 @@
 import Link from "next/link";
 import { usePathname } from "next/navigation";
 import { type ReactNode, useEffect, useRef, useSyncExternalStore } from "react";
+import { AccountMenu } from "./account-menu.tsx";
 import { send } from "./events.ts";
 import { navigation } from "./history.ts";
 import { Icon } from "./icons.tsx";
@@ -60,7 +61,7 @@ function useEntryByKey() {
 }
 
 /** The band over every page. In the desktop app it is the window's title bar. */
-export function AppHeader({ children }: { children: ReactNode }) {
+export function AppHeader({ email, children }: { email: string | null; children: ReactNode }) {
   const t = useTranslation();
   const ways = useSyncExternalStore(onHistory, readHistory, () => 0);
   useEntryByKey();
@@ -103,7 +104,23 @@ export function AppHeader({ children }: { children: ReactNode }) {
         >
           <BrandWordmark className="w-28" />
         </Link>
-        <div className="ml-auto flex items-center">{children}</div>
+        <div className="ml-auto flex items-center">
+          {children}
+          {email ? (
+            <AccountMenu email={email} />
+          ) : (
+            // The window loads anew: nothing of this plan may wait in it for the next.
+            <a
+              className="btn ghost"
+              href="/login"
+              title={t(
+                "Your tasks are on this computer only. Sign in to Tavrenly Cloud to use them on your other computers too.",
+              )}
+            >
+              {t("Sign in")}
+            </a>
+          )}
+        </div>
       </header>
     </>
   );

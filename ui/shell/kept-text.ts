@@ -26,14 +26,33 @@ const MOST = 100;
 const storage = () => (desktop() ? localStorage : sessionStorage);
 
 /** Typed texts that the server doesn't have yet, by the names of their fields. */
-const unsaved = new Map<string, Typed>(ofLastPage());
+const unsaved = new Map<string, Typed>();
+
+/**
+ * Whose plan the window shows, and so whose all this is: task 12 of an account is another than this computer's. What
+ * was typed for somebody else waits in the browser until their plan is shown again.
+ */
+let owner: string | undefined;
+
+const keyOf = (key: string) => `${key} of ${owner}`;
+
+/** Belongs before all that shows what was typed. False in a window that has shown somebody else's plan. */
+export function keepTextsOf(shown: string): boolean {
+  // The server draws the pages of many.
+  if (typeof window === "undefined") return true;
+  if (owner === undefined) {
+    owner = shown;
+    for (const [name, typed] of ofLastPage()) unsaved.set(name, typed);
+  }
+  return owner === shown;
+}
+
 const watchers = new Set<() => void>();
 
 function ofLastPage(): [string, Typed][] {
   try {
-    return JSON.parse(storage().getItem(KEY) ?? "[]");
+    return JSON.parse(storage().getItem(keyOf(KEY)) ?? "[]");
   } catch {
-    // The server draws the page too, and has none.
     return [];
   }
 }
@@ -43,10 +62,10 @@ function keep(name: string, typed: Typed | null) {
   else unsaved.delete(name);
   for (const watcher of watchers) watcher();
   try {
-    storage().setItem(KEY, JSON.stringify([...unsaved].slice(-MOST)));
+    storage().setItem(keyOf(KEY), JSON.stringify([...unsaved].slice(-MOST)));
   } catch {
     // The browser has no room for a whole book. What it kept before would come back as if it were newer.
-    storage().removeItem(KEY);
+    storage().removeItem(keyOf(KEY));
   }
 }
 
@@ -129,7 +148,7 @@ export function takeTexts(fields: string): string[] {
 export function useNextPage(key: string, now: () => unknown, kept = storage): void {
   const keep = useEffectEvent(() => {
     const left = now();
-    if (left) kept().setItem(key, JSON.stringify(left));
+    if (left) kept().setItem(keyOf(key), JSON.stringify(left));
   });
   useEffect(() => {
     const onHide = () => keep();
@@ -139,8 +158,8 @@ export function useNextPage(key: string, now: () => unknown, kept = storage): vo
 }
 
 export function takeFromLastPage<Left>(key: string, kept = storage): Left | null {
-  const left = kept().getItem(key);
-  kept().removeItem(key);
+  const left = kept().getItem(keyOf(key));
+  kept().removeItem(keyOf(key));
   return left && JSON.parse(left);
 }
 

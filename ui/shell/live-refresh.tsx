@@ -6,7 +6,7 @@ import { todayStr } from "../../server/domain/dates.ts";
 import { showPlan } from "../actions.ts";
 import { desktop } from "./bridge.ts";
 import { listen } from "./events.ts";
-import { noteSilence, saveFailedTexts } from "./kept-text.ts";
+import { keepTextsOf, noteSilence, saveFailedTexts } from "./kept-text.ts";
 import { closeMenus } from "./layers.ts";
 import { publishLaunchState } from "./live-state.ts";
 import { useRefresh } from "./refresh.ts";
@@ -17,6 +17,8 @@ type Props = {
   version?: string;
   /** The plan that the page's data is of. */
   plan?: string;
+  /** Whose plan that is. */
+  owner?: string;
   /** The server still looks through this computer, which gives no new version. */
   isLooking?: boolean;
   every?: number;
@@ -33,10 +35,14 @@ const isVisible = () => document.visibilityState === "visible";
 /** At midnight the plan stays as it is, but other tasks are today's. */
 const asOfToday = (version: unknown) => `${version} ${todayStr()}`;
 
-/** Keeps the page's data current while other windows, agents and computers change the plan. Draws nothing. */
+/**
+ * Keeps the page's data current while other windows, agents and computers change the plan. Draws nothing. For another
+ * owner's plan the window loads anew: it remembers much by numbers that are something else there.
+ */
 export function LiveRefresh({
   version,
   plan,
+  owner,
   isLooking = false,
   every = 4000,
   refreshOnMount = false,
@@ -44,11 +50,14 @@ export function LiveRefresh({
 }: Props) {
   const refresh = useRefresh();
   const shown = useRef<string>(undefined);
+  const isSameOwner = owner === undefined || keepTextsOf(owner);
   useLayoutEffect(() => {
+    // What the window still sends as it goes is of the plan before, and refused.
+    if (!isSameOwner) return location.reload();
     showPlan(plan);
     // Before the next one is told: a choice that a menu hands over as it closes is of this plan.
     return closeMenus;
-  }, [plan]);
+  }, [plan, isSameOwner]);
   useEffect(() => {
     // An action has the page read its data again by itself: that needn't be repeated.
     if (version) shown.current = asOfToday(version);
@@ -61,7 +70,7 @@ export function LiveRefresh({
       });
     }
     // A page that was opened unseen may be old when somebody comes to look at it.
-    const poll = poller(shown, refresh, refreshOnMount || !isVisible());
+    const poll = poller(shown, refresh, refreshOnMount || !isVisible(), owner);
     poll();
     const timer = setInterval(poll, every);
     const stopListening = listen("tavrenly:poll-state", poll);
@@ -71,7 +80,7 @@ export function LiveRefresh({
       stopListening();
       document.removeEventListener("visibilitychange", poll);
     };
-  }, [refresh, every, refreshOnMount, taskNoteVersion]);
+  }, [refresh, every, refreshOnMount, taskNoteVersion, owner]);
   useEffect(() => {
     if (!isLooking) return;
     const timer = setInterval(() => isVisible() && refresh(), every);
@@ -100,7 +109,12 @@ function useWordOfWaiting() {
 }
 
 /** Asks for the state, one request at a time: whatever asks meanwhile leads to one more. */
-function poller(shown: RefObject<string | undefined>, refresh: () => void, refreshAtFirst: boolean) {
+function poller(
+  shown: RefObject<string | undefined>,
+  refresh: () => void,
+  refreshAtFirst: boolean,
+  owner: string | undefined,
+) {
   let asking = false;
   let again = false;
   return async function poll(): Promise<void> {
@@ -114,6 +128,8 @@ function poller(shown: RefObject<string | undefined>, refresh: () => void, refre
     try {
       const headers = { "x-tavrenly-zone": Intl.DateTimeFormat().resolvedOptions().timeZone };
       const answer = await (await fetch("/api/state", { cache: "no-store", headers })).json();
+      // At once, or a click would first lead to a page of the next owner beside what is kept for this one.
+      if (owner && (answer?.owner ?? null) !== owner) return location.reload();
       publishLaunchState(answer);
       saveFailedTexts();
       const now = asOfToday(answer?.version);

@@ -8,7 +8,7 @@ export function AuthShell({ note, children }: { note: ReactNode; children: React
     <main className="grid h-dvh place-items-center overflow-y-auto p-6">
       <div className="grid w-full max-w-[380px] justify-items-center">
         <BrandWordmark className="w-42 text-fg" />
-        <p className="mt-3 text-center text-control text-mut">{note}</p>
+        <p className="wrap-anywhere mt-3 text-balance text-center text-control text-mut">{note}</p>
         <div className="mt-10 w-full">{children}</div>
       </div>
       <LiveRefresh />

@@ -1,4 +1,5 @@
 import { headers } from "next/headers.js";
+import Link from "next/link";
 import type { ReactNode } from "react";
 import { DisplayChooserHost } from "../../../ui/notes/display-chooser.tsx";
 import { NoteLayoutMenu } from "../../../ui/notes/layout-menu.tsx";
@@ -16,6 +17,8 @@ import { SidebarScript } from "../../../ui/shell/sidebar-script.tsx";
 import { Toaster } from "../../../ui/shell/ui.tsx";
 import { ActivityEditor } from "../../../ui/tasks/activity-editor.tsx";
 import { QuickAdd } from "../../../ui/tasks/quick-add.tsx";
+import { authState } from "../../account/connection.ts";
+import { planOwner } from "../../account/scope.ts";
 import { deviceConfig } from "../../device/config.ts";
 import { MODE } from "../../process/mode.ts";
 import { planInWindow } from "../../store/whole-plan/plan-in-use.ts";
@@ -23,21 +26,35 @@ import { stateVersion } from "../data/app-state.ts";
 import { executionData } from "../data/execution.ts";
 import { shellData } from "../data/shell.ts";
 import { plannerGate } from "../gate.ts";
+import { getTranslation } from "../translation.ts";
 
 /** The frame around every page of the planner. */
 export default async function PlannerLayout({ children }: { children: ReactNode }) {
   await plannerGate();
-  const plan = await planInWindow();
+  const [t, plan, auth] = await Promise.all([getTranslation(), planInWindow(), authState()]);
+  const owner = planOwner(auth) ?? undefined;
   const { approvals, ...shell } = await shellData();
   const { isLooking, ...execution } = await executionData(shell.projects, shell.areas);
   return (
     <ExecutionProvider {...execution}>
       <div className="frame">
-        <AppHeader>
+        {/* First, so that it knows whose texts those after it show. */}
+        <LiveRefresh {...{ plan, owner, isLooking }} version={await stateVersion()} />
+        <AppHeader email={auth?.user.email ?? null}>
           <NotesToggle />
           <NoteLayoutMenu />
           <DisplayChooserHost />
         </AppHeader>
+        {auth && !auth.mfaEnabled && (
+          <p role="status" className="frame-note">
+            {t(
+              "Your planner and MCP are ready. Set up two-factor sign-in when you want to start sessions on your computers.",
+            )}{" "}
+            <Link href="/login/setup?next=%2Fsettings%2Fsecurity" prefetch={false} className="link">
+              {t("Set up 2FA")}
+            </Link>
+          </p>
+        )}
         <Sidebar {...shell} Workspace={execution.desktop ? AreaWorkspace : undefined} />
         <SidebarScript nonce={(await headers()).get("x-nonce") ?? undefined} />
         <main className="sheet">{children}</main>
@@ -48,7 +65,6 @@ export default async function PlannerLayout({ children }: { children: ReactNode 
         <CursorOfLastPage />
         <Toaster />
         {MODE === "desktop" && !deviceConfig().importOffered && <ImportOffer areas={shell.areas} />}
-        <LiveRefresh plan={plan} version={await stateVersion()} isLooking={isLooking} />
       </div>
     </ExecutionProvider>
   );

@@ -1,5 +1,10 @@
-import type { AuthState } from "../../account/connection.ts";
+import { type AuthState, authState } from "../../account/connection.ts";
+import { deviceConfig } from "../../device/config.ts";
+import { deviceOnline } from "../../domain/computers.ts";
 import type { Translator } from "../../domain/translate.ts";
+import { MODE } from "../../process/mode.ts";
+import { store } from "../../store/facade.ts";
+import { getTranslation } from "../translation.ts";
 
 /** What the settings show of the signed-in account. */
 export type AccountInfo = {
@@ -27,4 +32,18 @@ export function authenticators({ factors }: AuthState, t: Translator): AccountIn
       name: friendly_name?.replace(/\s·.*$/s, "") || t("Authenticator {0}", [index + 1]),
       added: created_at.slice(0, 10),
     }));
+}
+
+/** The account and how its computers are, or null for nobody signed in. */
+export async function accountPage() {
+  const [t, auth] = await Promise.all([getTranslation(), authState()]);
+  if (!auth) return null;
+  const hereId = MODE === "desktop" ? deviceConfig().deviceId : null;
+  const devices = (await store.listDevices()).filter(({ revokedAt }) => !revokedAt);
+  return {
+    ...accountInfo(auth, t),
+    computers: devices.length,
+    online: devices.filter((device) => device.id === hereId || deviceOnline(device)).length,
+    usualComputer: devices.find(({ isDefault }) => isDefault)?.name ?? null,
+  };
 }

@@ -90,6 +90,7 @@ test("tells nothing while a sign-in still needs its code", async () => {
     requests: [],
     codeFreshUntil: null,
     signedIn: false,
+    owner: null,
     floatingScope: null,
   });
 });

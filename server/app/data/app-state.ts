@@ -23,6 +23,7 @@ const NOTHING: Omit<AppState, "version"> = {
   requests: [],
   codeFreshUntil: null,
   signedIn: false,
+  owner: null,
   floatingScope: null,
 };
 
@@ -103,6 +104,7 @@ export async function appState(): Promise<AppState> {
     })),
     codeFreshUntil: codeFreshUntil(auth),
     signedIn: auth !== null,
+    owner,
     floatingScope: floatingTaskScope(auth),
   };
 }

@@ -1,6 +1,8 @@
 import type { Translator } from "../../domain/translate.ts";
 
 export type SettingsSectionId =
+  | "account"
+  | "security"
   | "computers"
   | "data"
   | "appearance"
@@ -17,14 +19,32 @@ type SettingsEntry = { id: SettingsSectionId; label: string; hint: string };
 export type SettingsGroup = { label?: string; pages: SettingsEntry[] };
 
 /** The sections of the settings, in the order in which they are listed. */
-export function settingsMenu(t: Translator): SettingsGroup[] {
+export function settingsMenu(isSignedIn: boolean, t: Translator): SettingsGroup[] {
+  const account: SettingsEntry = {
+    id: "account",
+    label: t("Account"),
+    hint: isSignedIn
+      ? t("Who you're signed in as, and the computers signed in to your account.")
+      : t("Use Tavrenly on your other computers and in the browser too."),
+  };
+  const security: SettingsEntry = {
+    id: "security",
+    label: t("Security"),
+    hint: t("Two-factor sign-in and your password."),
+  };
+  const computers: SettingsEntry = {
+    id: "computers",
+    label: t("Computers"),
+    hint: t("Your computers, their agents and sessions."),
+  };
+  const data: SettingsEntry = {
+    id: "data",
+    label: t("Data"),
+    hint: t("What this computer keeps, and starting over."),
+  };
   return [
-    {
-      pages: [
-        { id: "computers", label: t("Computers"), hint: t("Your computers, their agents and sessions.") },
-        { id: "data", label: t("Data"), hint: t("What this computer keeps, and starting over.") },
-      ],
-    },
+    // An account's plan can't be summed up or started over yet.
+    { pages: isSignedIn ? [account, security, computers] : [account, computers, data] },
     {
       label: t("Preferences"),
       pages: [

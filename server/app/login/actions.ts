@@ -6,9 +6,8 @@ import { confirmEnroll, type Enrollment, startEnroll } from "../../account/authe
 import { readAuthState } from "../../account/connection.ts";
 import { isNotSignedIn } from "../../account/not-signed-in.ts";
 import { sendReset, setNewPassword } from "../../account/password.ts";
-import { nextStep } from "../../account/routing.ts";
+import { nextStep, withNext } from "../../account/routing.ts";
 import { enterBackupCode, enterCode, signIn, signInWithGoogle, signUp } from "../../account/sign-in.ts";
-import { signOut } from "../../account/sign-out.ts";
 import { updateDevice } from "../../device/config.ts";
 import { errorText } from "../../device/failures.ts";
 import type { ActionResult } from "../../domain/types.ts";
@@ -64,19 +63,28 @@ export async function startEnrollAction(code?: string): Promise<ActionResult & {
   return carryOut(() => startEnroll(textOf(code)));
 }
 
-/** Answers without a refresh: the form goes on to say that two-factor sign-in is on. */
-export async function confirmEnrollAction(factorId: string, code: string): Promise<ActionResult> {
-  return carryOut(() => confirmEnroll(textOf(factorId), textOf(code)));
+/**
+ * After the first authenticator a page of its own says that two-factor sign-in is on: the one with the form is read
+ * again meanwhile, and sends away whoever has an authenticator.
+ */
+export async function confirmEnrollAction(
+  factorId: string,
+  code: string,
+  next?: string,
+): Promise<ActionResult> {
+  return carryOut(async () => {
+    const answer = await confirmEnroll(textOf(factorId), textOf(code));
+    if (!answer.ok) return answer;
+    const isFirst = (await readAuthState())?.factors.length === 1;
+    return {
+      ok: true,
+      redirect: isFirst ? withNext("/login/setup/done", textOf(next)) : "/settings/security",
+    };
+  });
 }
 
 export async function setNewPasswordAction(password: string): Promise<ActionResult> {
   return carryOut(() => setNewPassword(textOf(password)));
-}
-
-/** Works as a plain form's action too, also when nobody can tell who is signed in. */
-export async function signOutAction(): Promise<void> {
-  const { error } = await carryOut(signOut);
-  if (error) throw new Error(error);
 }
 
 /** The plan stays on this computer until the user signs in. */

@@ -2,11 +2,22 @@ import type { Metadata } from "next";
 import { redirect } from "next/navigation";
 import { Button } from "../../../ui/shell/ui.tsx";
 import { AuthShell } from "../../../ui/sign-in/auth-shell.tsx";
+import { Divider } from "../../../ui/sign-in/form.tsx";
+import { LoginForm } from "../../../ui/sign-in/login-form.tsx";
 import { authState } from "../../account/connection.ts";
-import { nextStep, takeNext } from "../../account/routing.ts";
+import { googleSignIn, nextStep, takeNext, withNext } from "../../account/routing.ts";
 import { MODE } from "../../process/mode.ts";
+import { type Query, textOf } from "../data/planning-pages.ts";
+import { orSayWhy } from "../gate.ts";
 import { getTranslation } from "../translation.ts";
-import { continueWithoutAccountAction } from "./actions.ts";
+import {
+  continueWithoutAccountAction,
+  sendResetAction,
+  signInAction,
+  signInWithGoogleAction,
+  signUpAction,
+} from "./actions.ts";
+import { targetOf } from "./target.ts";
 
 export async function generateMetadata(): Promise<Metadata> {
   const t = await getTranslation();
@@ -14,23 +25,48 @@ export async function generateMetadata(): Promise<Metadata> {
   return { title: t("Sign in · Tavrenly"), referrer: "same-origin" };
 }
 
-export default async function LoginPage() {
-  const [t, state] = await Promise.all([getTranslation(), authState()]);
+type Props = { searchParams: Query<"next" | "error" | "confirmed" | "create"> };
+
+export default async function LoginPage({ searchParams }: Props) {
+  const [t, state, query] = await Promise.all([getTranslation(), orSayWhy(authState), searchParams]);
+  const isDesktop = MODE === "desktop";
+  // The desktop's window goes on to what a link or Google left for it.
+  const next = isDesktop ? undefined : targetOf(query.next);
   const step = nextStep(state);
-  if (step !== "/login") redirect(step ?? (MODE === "desktop" ? takeNext() : "/today"));
-  if (MODE === "web") {
-    return (
-      <AuthShell note={t("Sign in to plan your week and follow your agent sessions.")}>{null}</AuthShell>
-    );
-  }
+  if (step === "/login/verify") redirect(withNext(step, next));
+  if (!step) redirect(isDesktop ? takeNext() : (next ?? "/today"));
+
+  const note = next?.startsWith("/oauth/consent")
+    ? t("Sign in to Tavrenly to connect your agent.")
+    : isDesktop
+      ? t(
+          "Sign in to Tavrenly Cloud to use your tasks on all your computers, or use Tavrenly on this computer without an account.",
+        )
+      : t("Sign in to plan your week and follow your agent sessions.");
   return (
-    <AuthShell note={t("Plan your week and follow your agent sessions on this computer.")}>
-      <form action={continueWithoutAccountAction} className="grid gap-3">
-        <Button type="submit" variant="primary" className="h-9">
-          {t("Continue without an account")}
-        </Button>
-        <p className="text-center text-caption text-mut2">{t("Your tasks stay on this computer.")}</p>
-      </form>
+    <AuthShell note={note}>
+      <LoginForm
+        initialError={textOf(query.error)?.slice(0, 300)}
+        confirmed={query.confirmed === "1"}
+        create={query.create === "1"}
+        next={next}
+        google={await googleSignIn()}
+        signIn={signInAction}
+        signUp={signUpAction}
+        signInWithGoogle={signInWithGoogleAction}
+        sendReset={sendResetAction}
+      />
+      {isDesktop && (
+        <form action={continueWithoutAccountAction} className="mt-5 grid gap-3">
+          <Divider>{t("or")}</Divider>
+          <Button type="submit" className="h-9">
+            {t("Continue without an account")}
+          </Button>
+          <p className="text-balance text-center text-caption text-mut2">
+            {t("Your tasks stay on this computer. You can sign in later from the top of the window.")}
+          </p>
+        </form>
+      )}
     </AuthShell>
   );
 }

@@ -68,6 +68,7 @@ const texts: ReadonlyMap<string, string> = new Map(rooms.flatMap((room) => Objec
 const nouns = {
   activity: ["wydarzenie", "wydarzenia", "wydarzeń"],
   area: ["obszar", "obszary", "obszarów"],
+  computer: ["komputer", "komputery", "komputerów"],
   commit: ["commit", "commity", "commitów"],
   deadline: ["termin", "terminy", "terminów"],
   file: ["plik", "pliki", "plików"],

@@ -1,5 +1,6 @@
 import { redirect } from "next/navigation";
 import type { ReactNode } from "react";
+import { AccountSettings } from "../../../../../ui/settings/account.tsx";
 import { AppearanceSettings } from "../../../../../ui/settings/appearance.tsx";
 import { SettingsContent } from "../../../../../ui/settings/blocks.tsx";
 import { ComputerSettings } from "../../../../../ui/settings/computer.tsx";
@@ -8,8 +9,10 @@ import { McpSettings } from "../../../../../ui/settings/mcp.tsx";
 import { PlanningSettings } from "../../../../../ui/settings/planning.tsx";
 import { PreferencesSettings } from "../../../../../ui/settings/preferences.tsx";
 import { ProjectSettings } from "../../../../../ui/settings/projects.tsx";
+import { SecuritySettings } from "../../../../../ui/settings/security.tsx";
 import { SessionSettings } from "../../../../../ui/settings/sessions.tsx";
 import { ComputersView } from "../../../../../ui/views/computers/computers-view.tsx";
+import { authState } from "../../../../account/connection.ts";
 import { mcpLinks } from "../../../../agents/mcp-links.ts";
 import { thisDevice } from "../../../../agents/this-device.ts";
 import { deviceConfig } from "../../../../device/config.ts";
@@ -18,6 +21,7 @@ import type { AgentTools } from "../../../../domain/types.ts";
 import { mcpUrl } from "../../../../process/address.ts";
 import { store } from "../../../../store/facade.ts";
 import { dataCopies, dataSummary } from "../../../../store/whole-plan/plan-in-use.ts";
+import { accountInfo, accountPage } from "../../../data/account.ts";
 import { computersPage } from "../../../data/computers-page.ts";
 import { projectSettings } from "../../../data/project-settings.ts";
 import { type SettingsSectionId, settingsMenu } from "../../../data/settings-menu.ts";
@@ -26,6 +30,11 @@ import { getTranslation } from "../../../translation.ts";
 
 /** Each reads only what it shows. */
 const VIEWS: Record<SettingsSectionId, () => ReactNode> = {
+  account: async () => <AccountSettings account={await accountPage()} />,
+  async security() {
+    const [t, auth] = await Promise.all([getTranslation(), authState()]);
+    return <SecuritySettings account={accountInfo(auth!, t)} />;
+  },
   computers: async () => <ComputersView computer={await computersPage()} />,
   async data() {
     const [sessions, summary, copies] = await Promise.all([
@@ -65,8 +74,8 @@ const VIEWS: Record<SettingsSectionId, () => ReactNode> = {
 
 export default async function SettingsSectionPage({ params }: { params: Promise<{ section: string }> }) {
   await plannerGate();
-  const { section } = await params;
-  const pages = settingsMenu(await getTranslation()).flatMap((group) => group.pages);
+  const [{ section }, t, auth] = await Promise.all([params, getTranslation(), authState()]);
+  const pages = settingsMenu(auth !== null, t).flatMap((group) => group.pages);
   const page = pages.find(({ id }) => id === section);
   if (!page) redirect("/settings");
   return (
