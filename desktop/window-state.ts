@@ -14,6 +14,8 @@ export type WindowState = {
   lastFolder?: string;
   language?: Language;
   theme?: Theme;
+  /** All that were ever connected. */
+  displays?: readonly object[];
   /** The display for the task notes of each account; "local" stands for the plan without one. */
   taskNoteDisplays?: Record<string, unknown>;
   /** How they look and where they stand, by account and display. */

@@ -14,7 +14,7 @@ const display = (id: number, x: number, y: number, width: number, height: number
   };
 };
 const MAIN = display(1, 0, 0, 1920, 1040);
-const SECOND = display(2, -1366, 120, 1366, 728);
+const SECOND = { ...display(2, -1366, 120, 1366, 728), scaleFactor: 1.25 };
 
 const notesOf = async ({ see }: DesktopApp) =>
   (await see()).windows.filter(({ url }) => url.includes("/floating/task/")).sort((a, b) => a.id - b.id);
@@ -49,18 +49,42 @@ test("an agent floats a task on a display that is remembered", async () => {
     [false, false, false],
     [false, false, false],
   ]);
+
+  const change = (wanted: object) =>
+    page.evaluate(
+      (wanted) =>
+        tavrenlyDesktop!.setTaskNoteLayout!({ displayId: "1", ...wanted }).then((answer) => answer?.ok),
+      wanted,
+    );
+  expect([await change({ settings: { animation: "none" } }), await change({ move: true })]).toEqual([
+    true,
+    true,
+  ]);
+  const size = { width: 360, height: 280 };
+  expect((await notesOf(desktop)).map(({ bounds }) => bounds)).toEqual([
+    { x: 1544, y: 16, ...size },
+    { x: 1172, y: 16, ...size },
+  ]);
+});
+
+/** A computer whose only display enlarges by a half. Windows has given it this id for now. */
+const enlarging = (id: number) => ({
+  TAVRENLY_STAND_IN_SETTINGS: JSON.stringify({ displays: [{ ...MAIN, id, scaleFactor: 1.5 }] }),
 });
 
 test("notes stand where their user left them, also after the next start, and a closed one stays away", async () => {
-  const desktop = await startDesktop();
+  const desktop = await startDesktop({ env: enlarging(4711) });
   const page = await desktop.planner();
   for (const title of ["One", "Two", "Three"]) await actionsOf(page)("createTaskAction", { title });
   const toggle = (planner: typeof page) => planner.evaluate(() => tavrenlyDesktop!.toggleTaskNotes!());
   const places = async (app: DesktopApp) =>
-    (await notesOf(app)).map(({ bounds: { x, y }, visible, opacity }) => visible && [x, y, opacity]);
+    (await notesOf(app)).map(({ bounds, visible, opacity }) => {
+      const size = `${bounds.width} × ${bounds.height}`;
+      return visible && [bounds.x, bounds.y, size, opacity];
+    });
 
   expect(await toggle(page)).toMatchObject({ ok: true, count: 3 });
-  const row = [1544, 1172, 800].map((x) => [x, 16, 1]);
+  const row = [1544, 1172, 800].map((x) => [x, 16, "360 × 280", 1]);
   await expect.poll(() => places(desktop)).toEqual(row);
   const [first, , third] = await notesOf(desktop);
   await desktop.press({ do: "drag", window: first!.id, to: { x: 301, y: 422 } });
@@ -71,10 +95,10 @@ test("notes stand where their user left them, also after the next start, and a c
   expect(await places(desktop)).toEqual([false, false, false]);
   await desktop.quit();
 
-  const next = await startDesktop({ folder: desktop.folder });
+  const next = await startDesktop({ folder: desktop.folder, env: enlarging(815) });
   const planner = await next.planner();
   await toggle(planner);
-  const left = [[301, 422, 1], row[1], [907, 633, 1]];
+  const left = [[301, 422, "360 × 280", 1], row[1], [907, 633, "360 × 280", 1]];
   await expect.poll(() => places(next)).toEqual(left);
 
   const card = planner

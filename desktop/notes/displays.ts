@@ -2,9 +2,10 @@ import { noteCapacity } from "../../server/domain/note-layout.ts";
 import { printable } from "../../server/domain/text.ts";
 import type { DisplayInfo } from "../../server/domain/types.ts";
 import type { Desktop } from "../state.ts";
+import { knowDisplaysAgain } from "./known-displays.ts";
 import { rememberedDisplay, settingsOf } from "./layouts.ts";
 import { allNotes, MOST_NOTES } from "./open-notes.ts";
-import { displayIdOf, displayWith, notesOn, scheduleArrange } from "./places.ts";
+import { displayIdOf, displayWith, inside, notesOn, scheduleArrange } from "./places.ts";
 
 /** The displays, with the room that each has for the account's notes. */
 export function noteDisplays(desktop: Desktop, scope: string): DisplayInfo {
@@ -30,21 +31,16 @@ export function noteDisplays(desktop: Desktop, scope: string): DisplayInfo {
 /** Keeps the notes in sight when a display is unplugged or gets another size, and brings them back with it. */
 export function followDisplays(desktop: Desktop): void {
   const { screen } = desktop.shell;
+  knowDisplaysAgain(desktop);
   const bringBack = () => {
+    knowDisplaysAgain(desktop);
     for (const note of allNotes(desktop)) {
       const displayId = displayIdOf(desktop, note);
       const display = displayWith(desktop, displayId);
       // A computer that sleeps may have none.
       if (!display) continue;
-      const { x, y, width, height } = display.workArea;
-      const bounds = note.targetBounds ?? note.window.getBounds();
-      const within = (at: number, from: number, room: number) => Math.max(from, Math.min(at, from + room));
-      note.targetBounds = {
-        ...bounds,
-        x: within(bounds.x, x, width - bounds.width),
-        y: within(bounds.y, y, height - bounds.height),
-      };
-      scheduleArrange(desktop, note.scope, displayId, true);
+      note.targetBounds = inside(display.workArea, note.targetBounds ?? note.window.getBounds());
+      scheduleArrange(desktop, note.scope, displayId, { restore: true, squeeze: true });
     }
   };
   screen.on("display-added", bringBack);

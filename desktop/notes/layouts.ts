@@ -45,6 +45,30 @@ export function saveLayout(
   });
 }
 
+/** Keeps all that is remembered of these displays under their new ids. */
+export function moveLayouts({ notes, files }: Desktop, newIds: ReadonlyMap<string, string>): void {
+  const idNow = (id: string) => newIds.get(id) ?? id;
+  const { taskNoteDisplays, taskNoteLayouts } = readState(files.windowState);
+  const entriesOf = (value: unknown) => Object.entries(recordOf(value) ?? {});
+  writeState(files.windowState, {
+    taskNoteDisplays: Object.fromEntries(
+      entriesOf(taskNoteDisplays).map(([scope, id]) => [scope, idNow(String(id))]),
+    ),
+    taskNoteLayouts: Object.fromEntries(
+      entriesOf(taskNoteLayouts).map(([scope, layouts]) => [
+        scope,
+        Object.fromEntries(entriesOf(layouts).map(([id, layout]) => [idNow(id), layout])),
+      ]),
+    ),
+  });
+  const known = [...notes.layouts];
+  notes.layouts.clear();
+  for (const [key, layout] of known) {
+    const [scope, id] = key.split(":") as [string, string];
+    notes.layouts.set(placeKey(scope, idNow(id)), layout);
+  }
+}
+
 /** The display that an account's user wants the notes on. It may not be connected. */
 export function rememberedDisplay({ files }: Desktop, scope: string): string | null {
   const remembered = recordOf(readState(files.windowState).taskNoteDisplays)?.[scope];

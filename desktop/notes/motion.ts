@@ -90,6 +90,9 @@ function show({ window }: Moving, { from, fromOpacity, bounds, opacity }: Job, s
     window.setBounds(
       Object.fromEntries(sides.map(([side, end]) => [side, Math.round(between(from[side], end))])),
     );
+    // On its way to a display with another scaling a window takes its size from the one that it leaves.
+    const now = share === 1 ? window.getBounds() : null;
+    if (now && sides.some(([side, end]) => now[side] !== end)) window.setBounds(bounds);
   }
   if (opacity !== undefined) window.setOpacity(between(fromOpacity, opacity));
 }

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { toDateStr } from "../../server/domain/dates.ts";
 import { recordOf } from "../../server/domain/json.ts";
+import { noteMinimum } from "../../server/domain/note-layout.ts";
 import type { NoteMeta } from "../../server/domain/note-workspace.ts";
 import { printable } from "../../server/domain/text.ts";
 import { onceDrawn } from "../first-frame.ts";
@@ -13,6 +14,7 @@ import { keyOf, type NoteWindow } from "./open-notes.ts";
 import {
   displayIdOf,
   dropArrangement,
+  inside,
   isStill,
   notesOn,
   publishStyle,
@@ -60,8 +62,9 @@ export function createNote(
   const url = `${ORIGIN}/floating/task/${id}?${new URLSearchParams({ scope, createdAt })}`;
   const note: NoteWindow = {
     ...{ window, url, scope, id, createdAt },
-    ...{ hidden: false, ready: false, closing: false, manualMove: false, reducedMotion: false },
-    ...{ displayId: null, targetBounds: null, meta: null, layoutSignature: null },
+    ...{ hidden: false, ready: false, closing: false, manualMove: false, manualSize: false },
+    ...{ displayId: null, targetBounds: null, meta: null, layoutSignature: null, reducedMotion: false },
+    size: "medium",
   };
   const key = keyOf(scope, id);
   const replaced = notes.open.get(key);
@@ -77,8 +80,7 @@ function follow(desktop: Desktop, note: NoteWindow, onClosed: () => void): void 
   const { motion } = desktop.notes;
   onceDrawn(window, () => {
     note.ready = true;
-    const { size } = settingsOf(desktop, scope, displayIdOf(desktop, note));
-    putAt(desktop, note, note.targetBounds!, { immediate: true, size });
+    putAt(desktop, note, note.targetBounds!, { immediate: true, size: note.size });
     reveal(desktop, note);
   });
   window.on("restore", () => {
@@ -95,7 +97,10 @@ function follow(desktop: Desktop, note: NoteWindow, onClosed: () => void): void 
     window.setOpacity(1);
   };
   window.on("will-move", grab);
-  window.on("will-resize", grab);
+  window.on("will-resize", () => {
+    note.manualSize = true;
+    grab();
+  });
   const letGo = () => {
     clearTimeout(note.settling);
     if (!note.manualMove) return;
@@ -136,12 +141,27 @@ export function closeWindow(desktop: Desktop, note: NoteWindow): void {
 
 /** The user has put the note where it stands now. */
 function settle(desktop: Desktop, note: NoteWindow): void {
-  const bounds = note.window.getBounds();
-  note.displayId = String(desktop.shell.screen.getDisplayMatching(bounds).id);
-  note.targetBounds = bounds;
+  const now = note.window.getBounds();
+  const { id, workArea } = desktop.shell.screen.getDisplayMatching(now);
+  const isElsewhere = note.displayId !== String(id);
+  note.displayId = String(id);
+  const { size: usual } = settingsOf(desktop, note.scope, note.displayId);
+  const size = isElsewhere ? usual : note.size;
+
+  // The shell may be some pixels off: with every move the card would become larger.
+  const { width, height } = note.manualSize ? now : (note.targetBounds ?? now);
+  const least = noteMinimum(size);
+  const bounds = inside(workArea, {
+    ...now,
+    width: Math.max(width, least.width),
+    height: Math.max(height, least.height),
+  });
   note.manualMove = false;
-  rememberPosition(desktop, note);
-  publishStyle(desktop, note);
+  note.manualSize = false;
+  const isThere = bounds.x === now.x && bounds.y === now.y;
+  putAt(desktop, note, bounds, { immediate: isThere || isStill(desktop, note), size });
+  // Squeezed in for a while, it has its own place again later.
+  if (size === usual) rememberPosition(desktop, note);
 }
 
 /** A note shows its own page and no other. */
@@ -217,5 +237,5 @@ export function hearReport(desktop: Desktop, note: NoteWindow, value: unknown): 
   const signature = JSON.stringify([facts, toDateStr(new Date())]);
   if (signature === note.layoutSignature) return;
   note.layoutSignature = signature;
-  scheduleArrange(desktop, note.scope, displayIdOf(desktop, note), isFirst);
+  scheduleArrange(desktop, note.scope, displayIdOf(desktop, note), { restore: isFirst });
 }

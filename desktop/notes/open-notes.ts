@@ -1,4 +1,5 @@
 import type { NoteMeta } from "../../server/domain/note-workspace.ts";
+import type { NoteSettings } from "../../server/domain/types.ts";
 import type { Bounds, Shell, ShellWindow } from "../shell.ts";
 import { createNoteMotion, type NoteMotion } from "./motion.ts";
 
@@ -20,12 +21,16 @@ export type NoteWindow = {
   /** It fades out to close, and has no place any more. */
   closing: boolean;
   displayId: string | null;
+  /** How much its card shows. */
+  size: NoteSettings["size"];
   /** Where it should stand. */
   targetBounds: Bounds | null;
   meta: NoteMeta | null;
   reducedMotion: boolean;
   /** The user has it in hand. */
   manualMove: boolean;
+  /** And gives it another size. */
+  manualSize: boolean;
   /** What last decided on its group and order. */
   layoutSignature: string | null;
   settling?: NodeJS.Timeout;
@@ -38,7 +43,7 @@ export type TaskNotes = {
   motion: NoteMotion;
   /** What is remembered of each scope's displays, as it stands in the file. */
   layouts: Map<string, Record<string, unknown>>;
-  arrangements: Map<string, { timer: NodeJS.Timeout; restore: boolean }>;
+  arrangements: Map<string, { timer: NodeJS.Timeout; restore: boolean; squeeze: boolean }>;
 };
 
 export const keyOf = (scope: string, id: number) => `${scope}:${id}`;

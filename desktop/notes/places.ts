@@ -1,5 +1,5 @@
 import { recordOf } from "../../server/domain/json.ts";
-import { noteMinimum } from "../../server/domain/note-layout.ts";
+import { noteCrowd, noteMinimum } from "../../server/domain/note-layout.ts";
 import {
   animationDelays,
   importance,
@@ -63,9 +63,9 @@ export function isReadable({ width, height }: Bounds, { size }: NoteSettings): b
 export function publishStyle(desktop: Desktop, note: NoteWindow): void {
   // It is told with its first frame.
   if (!note.ready) return;
-  const { size, emphasis } = settingsOf(desktop, note.scope, displayIdOf(desktop, note));
+  const { emphasis } = settingsOf(desktop, note.scope, displayIdOf(desktop, note));
   const loudness = emphasis ? importance(note.meta) : "normal";
-  tell(note.window.webContents, "onTaskNoteStyle", { size, emphasis: loudness });
+  tell(note.window.webContents, "onTaskNoteStyle", { size: note.size, emphasis: loudness });
 }
 
 export const isStill = (desktop: Desktop, note: NoteWindow) =>
@@ -89,26 +89,44 @@ export function waveDelays(desktop: Desktop, notes: readonly NoteWindow[]): Map<
 export const planFor = (area: Bounds, notes: readonly NoteWindow[], settings: NoteSettings) =>
   workspaceLayout(area, notes, settings) ?? workspaceLayout(area, notes, { ...settings, regions: {} });
 
-/** Gives the notes of a display their places. Nothing moves, and the answer is null, when they have none. */
+/** The smallest cards, however little room there is for them. */
+function squeezed(area: Bounds, notes: readonly NoteWindow[], settings: NoteSettings) {
+  const small: NoteSettings = { ...settings, size: "xs", regions: {} };
+  const placements = workspaceLayout(area, notes, small)?.placements;
+  if (placements) return placements;
+  const places = noteCrowd(area, notes.length);
+  return notes.map((note, index) => ({ note, bounds: places[index]! }));
+}
+
+type Arrangement = {
+  animated: boolean;
+  /** Those that the user put somewhere stay there. */
+  restore: boolean;
+  /** Notes that have no room are shown as smaller cards. Else none of them moves. */
+  squeeze?: boolean;
+};
+
+/** Gives the notes of a display their places, and tells whether they have any. */
 export function arrange(
   desktop: Desktop,
   scope: string,
   displayId: string,
-  { animated, restore }: { animated: boolean; restore: boolean },
-) {
+  { animated, restore, squeeze = false }: Arrangement,
+): boolean {
   const display = displayWith(desktop, displayId);
-  if (!display) return null;
+  if (!display) return false;
   const notes = notesOn(desktop, scope, displayId);
   const settings = settingsOf(desktop, scope, displayId);
-  const plan = planFor(display.workArea, notes, settings);
-  if (!plan) return null;
+  const planned = planFor(display.workArea, notes, settings)?.placements;
+  if (!planned && !squeeze) return false;
+  const size = planned ? settings.size : "xs";
   const delays = waveDelays(desktop, notes);
-  for (const { note, bounds } of plan.placements) {
-    const place = (restore && rememberedBounds(desktop, note, display)) || bounds;
+  for (const { note, bounds } of planned ?? squeezed(display.workArea, notes, settings)) {
+    const remembered = planned && restore ? rememberedBounds(desktop, note, display) : null;
     const immediate = !animated || settings.animation === "none";
-    putAt(desktop, note, place, { immediate, delay: delays.get(note), size: settings.size });
+    putAt(desktop, note, remembered ?? bounds, { immediate, delay: delays.get(note), size });
   }
-  return plan;
+  return true;
 }
 
 export function putAt(
@@ -117,6 +135,7 @@ export function putAt(
   bounds: Bounds,
   { immediate, delay, size }: { immediate: boolean; delay?: number; size: NoteSettings["size"] },
 ): void {
+  note.size = size;
   publishStyle(desktop, note);
   // Nothing pulls a card out of the user's hand.
   if (note.manualMove) return;
@@ -134,19 +153,25 @@ export function putAt(
  * Arranges a display once its notes have stopped to change. Places that the user chose by hand stay only if every
  * change since the last arrangement wants to keep them.
  */
-export function scheduleArrange(desktop: Desktop, scope: string, displayId: string, restore = false): void {
+export function scheduleArrange(
+  desktop: Desktop,
+  scope: string,
+  displayId: string,
+  { restore = false, squeeze = false } = {},
+): void {
   const { arrangements } = desktop.notes;
   const key = placeKey(scope, displayId);
   const pending = arrangements.get(key);
   clearTimeout(pending?.timer);
   const keeps = restore && (pending?.restore ?? true);
+  const squeezes = squeeze || (pending?.squeeze ?? false);
   const timer = setTimeout(() => {
     arrangements.delete(key);
     if (desktop.quitting || notesOn(desktop, scope, displayId).length === 0) return;
     if (!keeps) saveLayout(desktop, scope, displayId, { positions: {} });
-    arrange(desktop, scope, displayId, { animated: true, restore: keeps });
+    arrange(desktop, scope, displayId, { animated: true, restore: keeps, squeeze: squeezes });
   }, 160);
-  arrangements.set(key, { timer, restore: keeps });
+  arrangements.set(key, { timer, restore: keeps, squeeze: squeezes });
 }
 
 /** The places of notes that are gone are kept for the next time they are opened. */
@@ -154,6 +179,19 @@ export function dropArrangement({ notes }: Desktop, scope: string, displayId: st
   const key = placeKey(scope, displayId);
   clearTimeout(notes.arrangements.get(key)?.timer);
   notes.arrangements.delete(key);
+}
+
+/** The nearest place for it that is in full sight. */
+export function inside(area: Bounds, bounds: Bounds): Bounds {
+  const width = Math.min(bounds.width, area.width);
+  const height = Math.min(bounds.height, area.height);
+  const within = (at: number, from: number, room: number) => Math.max(from, Math.min(at, from + room));
+  return {
+    x: within(bounds.x, area.x, area.width - width),
+    y: within(bounds.y, area.y, area.height - height),
+    width,
+    height,
+  };
 }
 
 export const regionOf = ({ window, targetBounds }: NoteWindow, { workArea }: Display): NoteRegion =>

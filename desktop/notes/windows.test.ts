@@ -2,7 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { desktopRecord, MAIN, noteOf, openNote, SECOND, stampOf } from "./desktop.testing.ts";
 import { followDisplays } from "./displays.ts";
 import { hearReport } from "./note-window.ts";
-import { scheduleArrange } from "./places.ts";
+import { inside, scheduleArrange } from "./places.ts";
 import {
   closeNote,
   hideAll,
@@ -159,6 +159,47 @@ test("a new theme runs over the notes, and versions reach those of the same task
     { id: 3, createdAt: stampOf(3), version: "new" },
   ]);
   expect(windows.map((window) => window.heard("onTaskNoteVersion"))).toEqual([version, undefined, undefined]);
+});
+
+test("a card that was pushed over the edge comes back, and stays where it is then", () => {
+  const { desktop } = desktopRecord();
+  const [first] = [1, 2].map((id) => openNote(desktop, id).window);
+  settle();
+  first!.drag({ x: -7, y: 900 });
+  settle();
+  const place = { x: 0, y: 760, width: 360, height: 280 };
+  expect(first!.bounds).toEqual(place);
+  scheduleArrange(desktop, "local", "1", { restore: true });
+  settle();
+  expect(first!.bounds).toEqual(place);
+});
+
+test.each([
+  ["are smaller", SECOND],
+  ["lie over each other", { ...SECOND, width: 1280, height: 672 }],
+])("notes that don't fit on the display that is left %s there, but none is out of sight", (_, area) => {
+  const { desktop, displays } = desktopRecord({ areas: [area, MAIN] });
+  followDisplays(desktop);
+  const open = (from: number, count: number, display: string) =>
+    Array.from({ length: count }, (_, index) => openNote(desktop, from + index, { display }).window);
+  const windows = [...open(1, 12, "1"), ...open(13, 24, "2")];
+  settle();
+  const before = windows.map(({ bounds }) => bounds);
+  const main = displays.pop()!;
+  const screen = desktop.shell.screen as unknown as NodeJS.EventEmitter;
+  screen.emit("display-removed");
+  settle();
+  const corners = new Set(windows.map(({ bounds }) => `${bounds.x} ${bounds.y}`));
+  expect(corners.size).toBe(36);
+  for (const { bounds, heard } of windows) {
+    expect(inside(area, bounds)).toEqual(bounds);
+    expect(heard("onTaskNoteStyle")).toMatchObject({ size: "xs" });
+  }
+  displays.push(main);
+  screen.emit("display-added");
+  settle();
+  expect(windows.map(({ bounds }) => bounds)).toEqual(before);
+  expect(windows[0]!.heard("onTaskNoteStyle")).toMatchObject({ size: "medium" });
 });
 
 test("a display that is unplugged leaves its notes in sight, and has them again later", () => {

@@ -118,6 +118,23 @@ function cells(
   });
 }
 
+/** The smallest cards in full sight and side by side, in rows that lie over each other as little as can be. */
+export function noteCrowd(rectangle: Rectangle, count: number): Rectangle[] {
+  const { width, height } = noteMinimum("xs");
+  const columns = Math.max(1, fitting(rectangle.width, width));
+  const rows = Math.ceil(count / columns);
+  const room = rectangle.height - 2 * MARGIN - height;
+  return Array.from({ length: count }, (_, index) => {
+    const row = Math.floor(index / columns);
+    return {
+      x: rectangle.x + rectangle.width - MARGIN - width - (index % columns) * (width + GAP),
+      y: rectangle.y + MARGIN + Math.floor((room * row) / Math.max(1, rows - 1)),
+      width,
+      height,
+    };
+  });
+}
+
 /** The cards of a space as they would stand, also where some would spill over. */
 export function noteSpacePreview(
   rectangle: Rectangle,
