@@ -1,15 +1,19 @@
 import { createHash, randomBytes } from "node:crypto";
+import { once } from "node:events";
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { type AddressInfo, createServer } from "node:net";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { type Cloud, startCloud } from "../tools/cloud/server.ts";
-import { newFolder, startApp } from "./app.ts";
+import { type App, newFolder, startApp } from "./app.ts";
 
 let cloud: Cloud;
 beforeAll(async () => {
   cloud = await startCloud();
 });
 afterAll(() => cloud.stop());
+
+const reachCloud = () => ({ SUPABASE_URL: cloud.url, SUPABASE_PUBLISHABLE_KEY: cloud.key });
 
 type Person = Parameters<Cloud["signIn"]>[0];
 
@@ -19,10 +23,7 @@ async function startSignedIn(person: Person, device: Parameters<typeof newFolder
   const folder = newFolder({ withoutAccount: false, userId: who.id, ...device });
   const session = join(folder, "data/session.json");
   writeFileSync(session, JSON.stringify(stored));
-  const app = await startApp({
-    folder,
-    env: { SUPABASE_URL: cloud.url, SUPABASE_PUBLISHABLE_KEY: cloud.key },
-  });
+  const app = await startApp({ folder, env: reachCloud() });
   return { ...app, ...who, session };
 }
 
@@ -102,34 +103,58 @@ test("signing out ends what an agent may do here, also without the service", asy
   expect((await app.request("/today")).headers.get("location")).toBe("/login");
 });
 
-test("the hosted service shows each browser the plan of whoever signed in there", async () => {
-  const env = {
-    OMBRISK_MODE: "web",
-    HOSTNAME: "127.0.0.1",
-    OMBRISK_UI_SECRET: randomBytes(32).toString("hex"),
-  };
-  const { url } = await startApp({
-    env: { ...env, SUPABASE_URL: cloud.url, SUPABASE_PUBLISHABLE_KEY: cloud.key },
-  });
-  const browsers = ["eve", "finn", "gus"].map(async (name) => {
-    const { stored, session } = await cloud.signIn({ email: `${name}@example.com` });
-    const value = `base64-${Buffer.from(JSON.stringify(session)).toString("base64url")}`;
-    const cookie = Object.keys(stored).map(
-      (key) => `${key}.0=${value.slice(0, 3000)}; ${key}.1=${value.slice(3000)}`,
-    );
-    const call = async (action: string, given: unknown[]) => {
-      const headers = { cookie: cookie.join(), origin: url, "content-type": "application/json" };
-      return fetch(`${url}/api/actions/${action}`, { method: "POST", headers, body: JSON.stringify(given) });
+describe("the hosted service", () => {
+  let app: App;
+  beforeAll(async () => {
+    // Links in e-mails lead to its public address, so that it has to know its port before.
+    const server = createServer().listen(0, "127.0.0.1");
+    await once(server, "listening");
+    const PORT = String((server.address() as AddressInfo).port);
+    await once(server.close(), "close");
+    const hosted = {
+      OMBRISK_MODE: "web",
+      HOSTNAME: "127.0.0.1",
+      OMBRISK_PUBLIC_ORIGIN: `http://127.0.0.1:${PORT}`,
     };
-    await call("createTaskAction", [{ title: `Of ${name}` }]);
-    const page = await (await fetch(`${url}/inbox`, { headers: { cookie: cookie.join() } })).text();
-    expect(new Set(page.match(/Of (eve|finn|gus)/g))).toEqual(new Set([`Of ${name}`]));
-
-    const left = await call("signOutAction", []);
-    expect(left.headers.getSetCookie().every((cookie) => /^sb-\S+=; .*Max-Age=0/.test(cookie))).toBe(true);
-    expect(
-      (await fetch(`${url}/today`, { headers: { cookie: cookie.join() }, redirect: "manual" })).status,
-    ).toBe(307);
+    app = await startApp({
+      env: { ...reachCloud(), ...hosted, PORT, OMBRISK_UI_SECRET: randomBytes(32).toString("hex") },
+    });
   });
-  await Promise.all(browsers);
+
+  test("shows each browser the plan of whoever signed in there", async () => {
+    const visits = ["eve", "finn", "gus"].map(async (name) => {
+      const { stored, session } = await cloud.signIn({ email: `${name}@example.com` });
+      const value = `base64-${Buffer.from(JSON.stringify(session)).toString("base64url")}`;
+      const [key] = Object.keys(stored);
+      const cookie = `${key}.0=${value.slice(0, 3000)}; ${key}.1=${value.slice(3000)}`;
+      const ask = (path: string, given?: unknown[]) =>
+        fetch(app.url + path, {
+          method: given && "POST",
+          headers: { cookie, origin: app.url, "content-type": "application/json" },
+          body: given && JSON.stringify(given),
+          redirect: "manual",
+        });
+      await ask("/api/actions/createTaskAction", [{ title: `Of ${name}` }]);
+      const page = await (await ask("/inbox")).text();
+      expect(new Set(page.match(/Of (eve|finn|gus)/g))).toEqual(new Set([`Of ${name}`]));
+      await ask("/api/actions/signOutAction", []);
+      expect((await ask("/today")).headers.get("location")).toBe("/login");
+    });
+    await Promise.all(visits);
+  });
+
+  test("signs in the browser that asked for a link, and goes on to what its owner wanted", async () => {
+    const page = await app.open("/login?next=%2Fsettings%2Faccount");
+    await page.getByRole("button", { name: "Create an account" }).click();
+    await page.getByLabel("Email", { exact: true }).fill("hugo@example.com");
+    for (const field of await page.getByLabel(/^Password/).all())
+      await field.fill("a lake, a lamp, a ladder");
+    await page.keyboard.press("Enter");
+    await page.getByText("If hugo@example.com can get an account").waitFor();
+    await page.goto(cloud.mailbox.at(-1)!.link);
+    await page.waitForURL("/settings/account");
+    await page.getByRole("button", { name: "Sign out", exact: true }).click();
+    await page.waitForURL("/login");
+    expect((await page.context().cookies()).filter(({ name }) => name.startsWith("sb-"))).toEqual([]);
+  });
 });

@@ -34,8 +34,8 @@ export const accountRows = (): SupabaseClient =>
       // The client for signing in would ask without the user once a sign-in can't be renewed: for an empty plan.
       accessToken: async () => {
         const { auth } = await supabase();
-        const { data } = await inTime(auth.getSession());
-        if (!data.session) throw new NotSignedIn(UNVERIFIED);
+        const { data, error } = await inTime(auth.getSession());
+        if (!data.session) throw new NotSignedIn(error ? UNVERIFIED : undefined);
         return data.session.access_token;
       },
       db: { retry: false, timeout: 10_000 },
