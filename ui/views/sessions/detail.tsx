@@ -51,6 +51,9 @@ export function SessionDetail({ item, now, version, chosen, isDeleted, onClose, 
   const left = useLeftWords(pane, isDeleted, [wordsTo(item.id)]);
   const isAsked = useIsAsked(item.id);
   const title = task?.title ?? t("Deleted task");
+  // The keyboard scrolls a text by what it can reach in it, or else by the text itself.
+  const [hasControls, setHasControls] = useState(true);
+  useLayoutEffect(() => setHasControls(body.current?.querySelector("a, button, input, textarea") !== null));
   usePaneFocus(pane, chosen, onClose);
   useScrollPlace(body, item.id, events !== null);
 
@@ -79,8 +82,11 @@ export function SessionDetail({ item, now, version, chosen, isDeleted, onClose, 
         <DeletedTask title={title} {...left} />
       ) : (
         <>
-          {/* biome-ignore lint/a11y/noNoninteractiveTabindex: the keyboard scrolls it */}
-          <div ref={body} tabIndex={0} className="panel-body focus-visible:-outline-offset-2">
+          <div
+            ref={body}
+            tabIndex={hasControls ? undefined : 0}
+            className="panel-body focus-visible:-outline-offset-2"
+          >
             <h2 className="panel-title wrap-break-word">{title}</h2>
             <div className="mt-1.5 flex items-start gap-2 text-control *:first:mt-[7px]">
               <StatusDot status={status} needsUser={item.attention !== null} />
