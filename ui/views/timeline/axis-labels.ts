@@ -49,9 +49,11 @@ export function axisLabels(
 
 /** Those that the view's left edge doesn't cut: the 4 of "24" would be another day. */
 export function wholeLabels({ top, hours, days }: AxisLabels, scrollLeft: number): AxisLabels {
-  const isWhole = (middle: number, text: string) => middle - textWidth(text) / 2 >= scrollLeft;
+  // Places on the axis are rounded, and widths of texts guessed.
+  const edge = scrollLeft - 2;
+  const isWhole = (middle: number, text: string) => middle - textWidth(text) / 2 >= edge;
   return {
-    top: top.filter(({ x }) => x >= scrollLeft),
+    top: top.filter(({ x }) => x >= edge),
     hours: hours.filter(({ x, text }) => isWhole(x, text)),
     days: days.filter(({ x, width, weekday, number }) =>
       isWhole(x + width / 2, weekday ? `${weekday} ${number}` : `${number}`),
