@@ -22,6 +22,8 @@ const envOf = ({ url, key }: Cloud) => ({ SUPABASE_URL: url, SUPABASE_PUBLISHABL
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const heading = (page: Page, name: string) => page.getByRole("heading", { name, exact: true }).waitFor();
 
+const toast = (page: Page, text: string) => page.getByRole("status").filter({ hasText: text }).waitFor();
+
 async function fill(page: Page, fields: Record<string, string>) {
   for (const [label, text] of Object.entries(fields))
     await page.getByLabel(label, { exact: true }).fill(text);
@@ -31,6 +33,15 @@ async function signIn(page: Page, email: string) {
   await fill(page, { Email: email, Password: PASSWORD });
   await page.keyboard.press("Enter");
 }
+
+async function leave(page: Page) {
+  await page.getByRole("button", { name: /^Account: / }).click();
+  await page.getByRole("menuitem", { name: "Sign out" }).click();
+  await page.waitForURL("/login");
+}
+
+/** Has the page ask at once what has changed. */
+const follow = (page: Page) => page.evaluate(() => window.dispatchEvent(new Event("tavrenly:poll-state")));
 
 /** Opens the last e-mailed link in a browser that knows nothing of the planner's window. */
 async function openLink(page: Page): Promise<string> {
@@ -54,6 +65,7 @@ test("a new account opens with its e-mailed link, gets an authenticator and asks
   await page.getByRole("status").getByText("If eve@example.com can get an account").waitFor();
   expect(await openLink(page)).toContain("Go back to the Tavrenly app to continue. You can close this tab.");
 
+  await follow(page);
   await page.waitForURL("/today");
   await page.getByRole("navigation", { name: "Main" }).getByRole("link", { name: "Learning" }).waitFor();
   await page.getByRole("link", { name: "Set up 2FA" }).click();
@@ -69,9 +81,7 @@ test("a new account opens with its e-mailed link, gets an authenticator and asks
   await page.getByRole("link", { name: "Continue" }).click();
   await page.waitForURL("/settings/security");
 
-  await button(page, "Account: eve@example.com").click();
-  await page.getByRole("menuitem", { name: "Sign out" }).click();
-  await page.waitForURL("/login");
+  await leave(page);
   await signIn(page, "eve@example.com");
   await heading(page, "Two-factor code");
   expect((await app.request("/today")).headers.get("location")).toBe("/login/verify");
@@ -85,16 +95,17 @@ test("the waiting window goes on when Google or a reset link was opened in a bro
   const tab = page.context().waitForEvent("page");
   await button(page, "Continue with Google").click();
   await (await tab).getByText("You can close this tab.").waitFor();
+  await follow(page);
   await page.waitForURL("/today");
 
   const { email } = await cloud.signIn({ email: "rosa@example.com" });
-  await button(page, "Account: grace@example.com").click();
-  await page.getByRole("menuitem", { name: "Sign out" }).click();
+  await leave(page);
   await button(page, "Forgot your password?").click();
   await fill(page, { Email: email });
   await page.keyboard.press("Enter");
   await page.getByText(`If an account uses ${email}, we sent it a link`).waitFor();
   await openLink(page);
+  await follow(page);
   await page.waitForURL("/login/new-password");
   await page.keyboard.type("another lake, another lamp");
   await page.getByLabel("New password again").fill("another lake, another lamp");
@@ -102,27 +113,115 @@ test("the waiting window goes on when Google or a reset link was opened in a bro
   await page.waitForURL("/today");
 });
 
-test("what was being typed waits for its own plan", async () => {
+test("what is being typed waits for its own plan, also where another has a task of the same number", async () => {
+  const { email } = await cloud.signIn();
   const page = await app.open("/login");
+  await signIn(page, email);
+  await page.waitForURL("/today");
+  await app.actions.createTaskAction({ title: "Of the account", description: "Theirs" });
+  await leave(page);
   await button(page, "Continue without an account").click();
   await page.waitForURL("/today");
-  await app.actions.createTaskAction({ title: "Mine" });
+  await app.actions.createTaskAction({ title: "Of this computer" });
   await page.goto("/inbox?task=INB-1");
-  await page.keyboard.press("c");
-  await page.getByRole("dialog").waitFor();
+  await page.getByLabel("Description").click();
   await page.keyboard.type("Half a thought");
 
   const other = await page.context().newPage();
   await other.goto("/login");
-  await signIn(other, (await cloud.signIn()).email);
+  await signIn(other, email);
   await other.waitForURL("/today");
-  await page.bringToFront();
-  await button(page, "Account: ada@example.com").waitFor();
-  expect(await page.getByRole("dialog").count()).toBe(0);
+  await follow(page);
+  await page.getByRole("heading", { name: "Of the account" }).or(page.getByText("Theirs")).first().waitFor();
+  expect(await page.getByLabel("Description").textContent()).toBe("Theirs");
+  await page.keyboard.press("c");
+  await page.keyboard.type("Half a task");
 
-  await button(page, "Account: ada@example.com").click();
-  await page.getByRole("menuitem", { name: "Sign out" }).click();
+  await leave(other);
+  await follow(page);
+  await page.waitForURL("/login");
   await button(page, "Continue without an account").click();
-  const line = page.getByRole("dialog").getByRole("textbox").first();
-  await expect.poll(() => line.inputValue()).toBe("Half a thought");
+  await page.waitForURL("/today");
+  expect(await page.getByRole("dialog").count()).toBe(0);
+  await page.goto("/inbox?task=INB-1");
+  await expect.poll(() => page.getByLabel("Description").textContent()).toBe("Half a thought");
+  await expect.poll(async () => (await app.request("/inbox?task=INB-1")).text()).toContain("Half a thought");
+
+  await page.getByRole("link", { name: "Sign in" }).click();
+  await signIn(page, email);
+  await expect
+    .poll(() => page.getByRole("dialog").getByRole("textbox").first().inputValue())
+    .toBe("Half a task");
+});
+
+test("while the service is silent every page offers the way out", async () => {
+  const device = { withoutAccount: false };
+  const page = await (await startApp({ device, env: envOf(cloud), errors: "ignore" })).open("/login");
+  await signIn(page, (await cloud.signIn()).email);
+  await page.waitForURL("/today");
+  await cloud.whileStopped(async () => {
+    for (const path of ["/settings/account", "/login"]) {
+      await page.goto(path);
+      await page
+        .getByText("Couldn't verify your Tavrenly sign-in. Try again in a moment, or sign out.")
+        .waitFor();
+    }
+    await button(page, "Sign out").click();
+    await heading(page, "Sign in");
+  });
+});
+
+test("settings keep one authenticator, change the password, and delete the account for whoever knows it", async () => {
+  const page = await app.open("/settings/account");
+  const { email, secret } = await cloud.signIn({ email: "dan@example.com", code: "given" });
+  await signIn(page, email);
+  await page.getByLabel("Code from your authenticator app").fill(codeOf(secret!));
+  await page.keyboard.press("Enter");
+  await page.waitForURL("/today");
+  await page.goto("/settings/security");
+  const removals = page.getByRole("button", { name: "Remove", exact: true });
+  expect([await removals.isDisabled(), await removals.getAttribute("title")]).toEqual([
+    true,
+    "Add another authenticator first",
+  ]);
+
+  await button(page, "Add authenticator").click();
+  await page.getByLabel("Code from an authenticator you already have").fill(codeOf(secret!));
+  await page.keyboard.press("Enter");
+  await button(page, "Can't scan it? Show the key").click();
+  const key = (await page.locator("code").innerText()).replaceAll(" ", "");
+  await page.getByLabel("Code from the app").fill(codeOf(key));
+  await page.keyboard.press("Enter");
+  await removals.nth(1).waitFor();
+  await removals.first().click();
+  await page.keyboard.type(codeOf(key));
+  await page.keyboard.press("Enter");
+  await toast(page, "Authenticator removed.");
+
+  const next = "another lake, another lamp";
+  const change = async (again: string) => {
+    const fields = { "Current password": PASSWORD, "New password": next, "New password again": again };
+    for (const [name, text] of Object.entries(fields)) {
+      await page.getByRole("textbox", { name, exact: true }).fill(text);
+    }
+    await page.getByLabel("Two-factor code").fill(codeOf(key));
+    await page.keyboard.press("Enter");
+  };
+  await change("another lake");
+  await toast(page, "The two passwords don't match");
+  await change(next);
+  await toast(page, "Password changed. Other devices were signed out.");
+
+  page.on("dialog", (dialog) => dialog.accept());
+  await page.goto("/settings/account");
+  await page.getByLabel("Two-factor code").fill(codeOf(key));
+  await page.getByLabel("Type your email to confirm").fill("somebody@example.com");
+  await page.keyboard.press("Enter");
+  await toast(page, "Type your account's email to confirm.");
+  await page.getByLabel("Type your email to confirm").fill(" Dan@example.com");
+  await page.keyboard.press("Enter");
+  await page.waitForURL("/login");
+  await fill(page, { Email: email, Password: next });
+  await page.keyboard.press("Enter");
+  await page.getByText("That email and password don't match an account.").waitFor();
 });

@@ -1,6 +1,6 @@
 "use client";
 
-import { useState } from "react";
+import { type FormEvent, useState } from "react";
 import type { accountPage } from "../../server/app/data/account.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
@@ -93,66 +93,69 @@ function DeleteAccount({ account: { email, mfaEnabled }, pending, run }: DeleteP
   /** A code with two-factor sign-in, else the password, or nothing after the e-mailed link. */
   const [proof, setProof] = useState("");
 
-  function erase() {
+  function erase(event: FormEvent) {
+    event.preventDefault();
     if (confirm(t("Delete your Tavrenly account and all its data for good?"))) {
       run(() => actions.deleteAccountAction(proof, typed));
     }
   }
 
   return (
-    <SettingsSection
-      title={t("Delete account")}
-      note={t(
-        "Deletes your account and everything in it: areas, projects, tasks, calendar, sessions and computers. It can't be undone.",
-      )}
-    >
-      <SettingsRow label={t("Your email")}>
-        <input
-          className="field max-w-90"
-          aria-label={t("Type your email to confirm")}
-          placeholder={email ?? undefined}
-          autoComplete="off"
-          spellCheck={false}
-          value={typed}
-          onChange={(event) => setTyped(event.target.value)}
-        />
-      </SettingsRow>
-      {!mfaEnabled && (
-        <SettingsNote>
-          {t(
-            "Confirm with your current password, or open an email confirmation link and leave the password blank. Confirmation lasts five minutes.",
-          )}
-        </SettingsNote>
-      )}
-      <SettingsRow label={mfaEnabled ? t("Code") : t("Password")}>
-        {mfaEnabled ? (
-          <CodeField className="max-w-28" aria-label={t("Two-factor code")} onChange={setProof} />
-        ) : (
-          <input
-            className="field max-w-60"
-            type="password"
-            aria-label={t("Current password for account deletion")}
-            placeholder={t("Current password")}
-            autoComplete="current-password"
-            value={proof}
-            onChange={(event) => setProof(event.target.value)}
-          />
+    <form onSubmit={erase}>
+      <SettingsSection
+        title={t("Delete account")}
+        note={t(
+          "Deletes your account and everything in it: areas, projects, tasks, calendar, sessions and computers. It can't be undone.",
         )}
-        <Button
-          variant="danger"
-          disabled={pending || !typed.trim() || (mfaEnabled && proof.length < 6)}
-          onClick={erase}
-        >
-          {t("Delete account")}
-        </Button>
-      </SettingsRow>
-      {!mfaEnabled && (
-        <div className="px-4 py-2">
-          <Button size="sm" disabled={pending} onClick={() => run(() => actions.sendDeletionLinkAction())}>
-            {t("Confirm by email instead")}
+      >
+        <SettingsRow label={t("Your email")}>
+          <input
+            className="field max-w-90"
+            aria-label={t("Type your email to confirm")}
+            placeholder={email ?? undefined}
+            autoComplete="off"
+            spellCheck={false}
+            value={typed}
+            onChange={(event) => setTyped(event.target.value)}
+          />
+        </SettingsRow>
+        {!mfaEnabled && (
+          <SettingsNote>
+            {t(
+              "Confirm with your current password, or open an email confirmation link and leave the password blank. Confirmation lasts five minutes.",
+            )}
+          </SettingsNote>
+        )}
+        <SettingsRow label={mfaEnabled ? t("Code") : t("Password")}>
+          {mfaEnabled ? (
+            <CodeField className="max-w-28" aria-label={t("Two-factor code")} onChange={setProof} />
+          ) : (
+            <input
+              className="field max-w-60"
+              type="password"
+              aria-label={t("Current password for account deletion")}
+              placeholder={t("Current password")}
+              autoComplete="current-password"
+              value={proof}
+              onChange={(event) => setProof(event.target.value)}
+            />
+          )}
+          <Button
+            type="submit"
+            variant="danger"
+            disabled={pending || !typed.trim() || (mfaEnabled && proof.length < 6)}
+          >
+            {t("Delete account")}
           </Button>
-        </div>
-      )}
-    </SettingsSection>
+        </SettingsRow>
+        {!mfaEnabled && (
+          <div className="px-4 py-2">
+            <Button size="sm" disabled={pending} onClick={() => run(() => actions.sendDeletionLinkAction())}>
+              {t("Confirm by email instead")}
+            </Button>
+          </div>
+        )}
+      </SettingsSection>
+    </form>
   );
 }

@@ -1,7 +1,7 @@
 "use client";
 
 import { useRouter } from "next/navigation";
-import { type ComponentProps, useState } from "react";
+import { type ComponentProps, type FormEvent, useState } from "react";
 import type { AccountInfo } from "../../server/app/data/account.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
@@ -53,7 +53,13 @@ function Authenticators({ account: { mfaEnabled, factors, backupCodes } }: { acc
             {t("Added")} {added}
           </span>
           {removed?.id === id ? (
-            <>
+            <form
+              className="contents"
+              onSubmit={(event) => {
+                event.preventDefault();
+                run(() => remove(id, removed.code));
+              }}
+            >
               <CodeField
                 className="max-w-28"
                 placeholder={t("Code")}
@@ -61,13 +67,13 @@ function Authenticators({ account: { mfaEnabled, factors, backupCodes } }: { acc
                 autoFocus
                 onChange={(code) => setRemoved({ id, code })}
               />
-              <Button size="sm" disabled={pending} onClick={() => run(() => remove(id, removed.code))}>
+              <Button type="submit" size="sm" disabled={pending}>
                 {t("Remove")}
               </Button>
               <Button size="sm" variant="ghost" onClick={() => setRemoved(null)}>
                 {t("Cancel")}
               </Button>
-            </>
+            </form>
           ) : (
             <Button
               size="sm"
@@ -116,7 +122,8 @@ function ChangePassword({ mfaEnabled }: { mfaEnabled: boolean }) {
     onChange: (event) => setTyped({ ...typed, [name]: event.target.value }),
   });
 
-  function change() {
+  function change(event: FormEvent) {
+    event.preventDefault();
     if (next !== again) return toast("The two passwords don't match", "error");
     run(async () => {
       const answer = await actions.changePasswordAction(current, next, code);
@@ -126,42 +133,44 @@ function ChangePassword({ mfaEnabled }: { mfaEnabled: boolean }) {
   }
 
   return (
-    <SettingsSection
-      title={t("Password")}
-      note={
-        mfaEnabled
-          ? t(
-              "Changing it needs your current password and a current two-factor code, and signs out your other devices.",
-            )
-          : t("Changing it needs your current password and signs out your other devices.")
-      }
-    >
-      <SettingsRow label={t("Current")}>
-        <input {...password("current")} aria-label={t("Current password")} />
-      </SettingsRow>
-      <SettingsRow label={t("New password")}>
-        <input
-          {...password("next")}
-          aria-label={t("New password")}
-          placeholder={t("At least 12 characters")}
-        />
-      </SettingsRow>
-      <SettingsRow label={t("Again")}>
-        <input {...password("again")} aria-label={t("New password again")} />
-      </SettingsRow>
-      <SettingsRow label={mfaEnabled ? t("Code") : t("Save")}>
-        {mfaEnabled && (
-          <CodeField
-            className="max-w-28"
-            aria-label={t("Two-factor code")}
-            value={code}
-            onChange={(code) => setTyped({ ...typed, code })}
+    <form onSubmit={change}>
+      <SettingsSection
+        title={t("Password")}
+        note={
+          mfaEnabled
+            ? t(
+                "Changing it needs your current password and a current two-factor code, and signs out your other devices.",
+              )
+            : t("Changing it needs your current password and signs out your other devices.")
+        }
+      >
+        <SettingsRow label={t("Current")}>
+          <input {...password("current")} aria-label={t("Current password")} />
+        </SettingsRow>
+        <SettingsRow label={t("New password")}>
+          <input
+            {...password("next")}
+            aria-label={t("New password")}
+            placeholder={t("At least 12 characters")}
           />
-        )}
-        <Button disabled={pending || !current || !next || (mfaEnabled && code.length < 6)} onClick={change}>
-          {t("Change password")}
-        </Button>
-      </SettingsRow>
-    </SettingsSection>
+        </SettingsRow>
+        <SettingsRow label={t("Again")}>
+          <input {...password("again")} aria-label={t("New password again")} />
+        </SettingsRow>
+        <SettingsRow label={mfaEnabled ? t("Code") : t("Save")}>
+          {mfaEnabled && (
+            <CodeField
+              className="max-w-28"
+              aria-label={t("Two-factor code")}
+              value={code}
+              onChange={(code) => setTyped({ ...typed, code })}
+            />
+          )}
+          <Button type="submit" disabled={pending || !current || !next || (mfaEnabled && code.length < 6)}>
+            {t("Change password")}
+          </Button>
+        </SettingsRow>
+      </SettingsSection>
+    </form>
   );
 }
