@@ -23,3 +23,12 @@ test("a value is read once for each request, its failure too, and anew by backgr
   await expect(read()).rejects.toThrow("read 3");
   await expect(read()).rejects.toThrow("read 4");
 });
+
+test("whoever has just changed the value reads it anew, for all that follows in the request", async () => {
+  let value = "before";
+  const read = oncePerRequest(async () => value);
+  framework.request = {};
+  expect(await read()).toBe("before");
+  value = "after";
+  expect([await read(), await read.anew(), await read()]).toEqual(["before", "after", "after"]);
+});
