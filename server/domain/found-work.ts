@@ -59,3 +59,15 @@ export type FoundFolders = {
   projects: Record<string, FoundFolder[]>;
   areas: Record<string, FoundFolder[]>;
 };
+
+/** A project or an area of the account, and the one folder here that must be its. */
+export type LinkOfferItem = {
+  kind: "project" | "area";
+  id: string;
+  name: string;
+  folder: string;
+  how: FolderMatch;
+};
+
+/** By which an offer that the user has answered is known again. */
+export const linkOfferKey = ({ id, folder }: Pick<LinkOfferItem, "id" | "folder">) => `${id}>${folder}`;

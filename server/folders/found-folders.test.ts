@@ -2,10 +2,10 @@ import { mkdirSync, mkdtempSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import type { AreaCandidate, FolderCandidate } from "../domain/found-work.ts";
+import type { AreaCandidate, FolderCandidate, FolderMatch } from "../domain/found-work.ts";
 import type { Area, Project } from "../domain/types.ts";
 import type { FolderScan } from "./folder-scan.ts";
-import { foundFolders } from "./found-folders.ts";
+import { foundFolders, linkOffers } from "./found-folders.ts";
 
 const base = mkdtempSync(join(tmpdir(), "found-"));
 const at = (...names: string[]) => join(base, ...names);
@@ -80,4 +80,25 @@ test("an area finds its workspace, and no more than five folders", () => {
   const found = short(foundFolders([], areas, scan).areas);
   expect(found).toMatchObject({ acme: ["projects acme"], home: ["name Home!"] });
   expect(found.all).toHaveLength(5);
+});
+
+test("a folder is offered for linking when nothing else could be meant, until the user has answered", () => {
+  const found = (...how: FolderMatch[]) =>
+    how.map((how, index) => ({ folder: `${how}${index}`, repo: null, how }));
+  const projects = {
+    sure: found("marker", "repo"),
+    doubtful: found("repo", "repo"),
+    namesake: found("name"),
+    answered: found("repo"),
+  };
+  const offers = linkOffers(
+    Object.keys(projects).map((id) => project(id)),
+    [area("home"), area("none")],
+    { projects, areas: { home: found("projects") } },
+    ["answered>repo0"],
+  );
+  expect(offers.map(({ kind, id, folder }) => [kind, id, folder])).toEqual([
+    ["project", "sure", "marker0"],
+    ["area", "home", "projects0"],
+  ]);
 });

@@ -1,13 +1,19 @@
 import { join } from "node:path";
 import { inside, keyOf, safeStat } from "../device/folders.ts";
-import type { FolderMatch, FoundFolder, FoundFolders } from "../domain/found-work.ts";
+import {
+  type FolderMatch,
+  type FoundFolder,
+  type FoundFolders,
+  type LinkOfferItem,
+  linkOfferKey,
+} from "../domain/found-work.ts";
 import type { Area, Project } from "../domain/types.ts";
 import type { FolderScan } from "./folder-scan.ts";
 import { plainName } from "./offers.ts";
 
 const MOST = 5;
 
-type Kind = "project" | "area";
+type Kind = LinkOfferItem["kind"];
 
 /** The folders of the last scan that may belong to the projects and areas without one. */
 export function foundFolders(
@@ -73,4 +79,21 @@ function matcher(projects: readonly Project[], scan: FolderScan | null) {
     }
     return [...found.values()];
   };
+}
+
+/** What can be linked without a look at it: the folder belongs to the record by more than its name, and no other does. */
+export function linkOffers(
+  projects: readonly Project[],
+  areas: readonly Area[],
+  found: FoundFolders,
+  answered: readonly string[],
+): LinkOfferItem[] {
+  const offer = (kind: Kind, { id, name }: Project | Area, [best, ...others]: FoundFolder[] = []) => {
+    if (!best || best.how === "name" || others.some(({ how }) => how === best.how)) return [];
+    return [{ kind, id, name, folder: best.folder, how: best.how }];
+  };
+  return [
+    ...projects.flatMap((project) => offer("project", project, found.projects[project.id])),
+    ...areas.flatMap((area) => offer("area", area, found.areas[area.id])),
+  ].filter((item) => !answered.includes(linkOfferKey(item)));
 }

@@ -78,3 +78,16 @@ export async function renameDeviceAction(deviceId: string, name: string): Promis
   if (isHere) updateDevice({ name: cleaned });
   return refreshAndAnswer({ ok: true, message: `Renamed to ${cleaned}` });
 }
+
+/** Sessions go to the default computer when neither their task nor its project names one. */
+export async function setDefaultDeviceAction(deviceId: string): Promise<ActionResult> {
+  if (!(await usesCloud())) return refuse("Without an account, this computer is the only one.");
+  try {
+    await store.setDefaultDevice(textOf(deviceId));
+  } catch (failure) {
+    return refreshAndAnswer(refuse(errorText(failure)));
+  }
+  const device = await store.getDevice(deviceId);
+  const message = device ? `${device.name} is the default now` : "That computer is the default now";
+  return refreshAndAnswer({ ok: true, message });
+}

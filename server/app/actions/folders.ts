@@ -1,7 +1,7 @@
-import { setProjectServers, updateDevice } from "../../device/config.ts";
+import { deviceConfig, setProjectServers, updateDevice } from "../../device/config.ts";
 import { errorText } from "../../device/failures.ts";
 import { folderProblem, keyOf } from "../../device/folders.ts";
-import type { FoundWork } from "../../domain/found-work.ts";
+import { type FoundWork, type LinkOfferItem, linkOfferKey } from "../../domain/found-work.ts";
 import type { Translator } from "../../domain/translate.ts";
 import type { ActionResult } from "../../domain/types.ts";
 import { findWork } from "../../folders/discovery.ts";
@@ -136,4 +136,64 @@ export async function markFoldersAction(): Promise<ActionResult> {
     return refreshAndAnswer({ ok: true, message: "Every linked folder has its tavrenly.md" });
   const message = written === 1 ? "Added tavrenly.md to 1 folder" : `Added tavrenly.md to ${written} folders`;
   return refreshAndAnswer({ ok: true, message });
+}
+
+const MOST_ANSWERED = 500;
+
+/** What the user has decided on isn't offered again. */
+function noteAnswered(keys: string[]): void {
+  updateDevice({ linkOfferSeen: [...deviceConfig().linkOfferSeen, ...keys].slice(-MOST_ANSWERED) });
+}
+
+type LinkRequest = Pick<LinkOfferItem, "kind" | "id" | "folder">;
+
+/** Gives projects and areas from the user's other computers the folders that were found for them here. */
+export async function linkFoundAction(items: LinkRequest[]): Promise<ActionResult> {
+  if (MODE !== "desktop") return refuse("Folders are set in the Tavrenly desktop app.");
+  const chosen = (Array.isArray(items) ? items : []).filter((item) => areTexts([item?.id, item?.folder]));
+  const ofKind = (kind: LinkRequest["kind"]) => chosen.filter((item) => item.kind === kind);
+  const t = await getTranslation();
+  const skipped: string[] = [];
+  let linked = 0;
+
+  const projects = new Map((await store.listProjects()).map((project) => [project.id, project]));
+  for (const { id, folder } of ofKind("project")) {
+    const project = projects.get(id);
+    const isFree = project && !project.folder && !folderProblem(folder);
+    if (
+      isFree &&
+      (await linkFolder(project, folder).then(
+        () => true,
+        () => false,
+      ))
+    )
+      linked += 1;
+    else skipped.push(project?.name ?? t("a project"));
+    projects.delete(id);
+  }
+  const areas = await store.listAreas();
+  const workspaces = ofKind("area").flatMap(({ id, folder }) => {
+    const area = areas.find((area) => area.id === id && !area.folder);
+    return area ? [{ folder, areaId: id, name: area.name }] : [];
+  });
+  const added = await importAreas(workspaces);
+  linked += added.linked.length;
+  skipped.push(...added.skipped);
+  noteAnswered(chosen.map(linkOfferKey));
+
+  const left = skipped.join(", ");
+  if (linked === 0) return refreshAndAnswer(refuse(left ? `Couldn't link ${left}` : "Nothing to link"));
+  const done =
+    linked === 1 ? t("Linked 1 folder on this computer") : t("Linked {0} folders on this computer", [linked]);
+  return refreshAndAnswer({ ok: true, message: left ? t("{0}. Skipped {1}", [done, left]) : done });
+}
+
+const MOST_DISMISSED = 200;
+
+/** The offers with these keys needn't be made again. */
+export async function dismissLinkOfferAction(keys: string[]): Promise<ActionResult> {
+  if (MODE === "desktop" && Array.isArray(keys)) {
+    noteAnswered(keys.filter((key) => typeof key === "string").slice(0, MOST_DISMISSED));
+  }
+  return refreshAndAnswer();
 }

@@ -8,6 +8,7 @@ import * as events from "./events.ts";
 import * as folders from "./folders.ts";
 import * as notes from "./notes.ts";
 import * as projects from "./projects.ts";
+import * as requests from "./requests.ts";
 import * as sessions from "./sessions.ts";
 import * as settings from "./settings.ts";
 import * as tasks from "./tasks.ts";
@@ -34,6 +35,7 @@ export const plannerActions = {
   ...folders,
   ...approvals,
   ...sessions,
+  ...requests,
   ...notes,
   ...account,
 };
@@ -48,6 +50,10 @@ export const CONTROLS_COMPUTERS: ReadonlySet<string> = new Set<keyof typeof plan
   "approveLaunchAction",
   "updateDeviceSettingsAction",
   "renameDeviceAction",
+  "setDefaultDeviceAction",
+  "requestSessionAction",
+  "requestResumeAction",
+  "requestChangesRemoteAction",
 ]);
 
 /** These work also when nobody can tell who is signed in, or for a window that shows another plan. */

@@ -1,7 +1,10 @@
+import { usesCloud } from "../../account/connection.ts";
 import { mcpLinks } from "../../agents/mcp-links.ts";
 import { thisDevice } from "../../agents/this-device.ts";
+import { AGENTS } from "../../domain/agents.ts";
 import type { Agent, AgentTools, Device, Outcome, Session } from "../../domain/types.ts";
 import { mcpUrl } from "../../process/address.ts";
+import { MODE } from "../../process/mode.ts";
 import { store } from "../../store/facade.ts";
 
 /** A session that runs on the computer or waits for the user, with its task's key and title while there is one. */
@@ -12,49 +15,88 @@ export type SessionBrief = Pick<Session, "id" | "status" | "agent" | "surface" |
   outcome: Outcome | null;
 };
 
-export type Computer = Pick<Device, "id" | "name" | "platform" | "appVersion" | "checkedAt"> & {
+export type Computer = Omit<Device, "agents" | "createdAt" | "revokedAt" | "otherSessions"> & {
   agents: Record<Agent, Omit<AgentTools, "models">>;
   sessions: SessionBrief[];
   /** How many sessions there are besides. */
   more: number;
-  mcpUrl: string;
+};
+
+export type ComputersPage = {
+  /** This one first, then the default one. */
+  computers: Computer[];
+  /** The empty text without an account. Null while this computer isn't among them. */
+  hereId: string | null;
+  account: boolean;
+  /** The account doesn't know this computer yet. */
+  registering: boolean;
+  /** This computer's MCP endpoint; null in web mode. */
+  mcpUrl: string | null;
   /** When the page was made, in milliseconds. */
   now: number;
 };
 
 const SHOWN = 6;
 
-/** This computer with its agents and their sessions. */
-export async function computersPage(): Promise<Computer> {
-  const [device, live] = await Promise.all([
-    thisDevice(),
+/** The user's computers with their agents and those agents' sessions. */
+export async function computersPage(): Promise<ComputersPage> {
+  const [account, listed, own, live] = await Promise.all([
+    usesCloud(),
+    store.listDevices(),
+    MODE === "desktop" ? thisDevice() : null,
     store.listSessions({ status: ["starting", "running", "finished"] }),
   ]);
-  const shown = live.sort(finishedFirst).slice(0, SHOWN);
-  const [tasks, reports] = await Promise.all([
-    Promise.all(shown.map(({ taskId }) => store.getTask(taskId))),
-    store.reportBriefs(shown.filter(({ status }) => status === "finished").map(({ id }) => id)),
-  ]);
-  // The last look may be older than the token.
-  const links = mcpLinks(mcpUrl(), false);
-  const toolsOf = (agent: Agent) => {
-    const { models: _, ...tools } = device.agents[agent];
-    return { ...tools, mcp: links[agent] };
-  };
-  const { id, name, platform, appVersion, checkedAt } = device;
+  const here = own && !own.revokedAt && (own.id || !account) ? own : null;
+  const others = listed.filter(({ id, revokedAt }) => !revokedAt && id !== own?.id);
+  const defaultFirst = others.sort((one, other) => Number(other.isDefault) - Number(one.isDefault));
+  const devices = here ? [withLinks(here, account), ...defaultFirst] : defaultFirst;
+
+  const sessionsOf = devices.map((device) =>
+    live.filter(({ deviceId }) => !account || deviceId === device.id).sort(finishedFirst),
+  );
+  const briefOf = await briefsOf(sessionsOf.flatMap((sessions) => sessions.slice(0, SHOWN)));
   return {
-    ...{ id, name, platform, appVersion, checkedAt },
-    agents: { claude: toolsOf("claude"), codex: toolsOf("codex") },
-    sessions: shown.map(({ id, status, agent, surface, startedAt }, index) => ({
-      ...{ id, status, agent, surface, startedAt },
-      key: tasks[index]?.key ?? null,
-      title: tasks[index]?.title ?? null,
-      outcome: reports.get(id)?.outcome ?? null,
-    })),
-    more: live.length - shown.length,
-    mcpUrl: mcpUrl(),
+    computers: devices.map((device, index) => {
+      const { createdAt: _, revokedAt: __, otherSessions: ___, ...shown } = device;
+      const sessions = sessionsOf[index]!;
+      return {
+        ...shown,
+        agents: { claude: withoutModels(device.agents.claude), codex: withoutModels(device.agents.codex) },
+        sessions: sessions.slice(0, SHOWN).map(briefOf),
+        more: Math.max(0, sessions.length - SHOWN),
+      };
+    }),
+    hereId: here?.id ?? null,
+    account,
+    registering: own !== null && account && !own.id,
+    mcpUrl: own && mcpUrl(),
     now: Date.now(),
   };
+}
+
+/** The last look at this computer's agents may be older than its token. */
+function withLinks(device: Device, account: boolean): Device {
+  const links = mcpLinks(mcpUrl(), account);
+  const agents = AGENTS.map((agent) => [agent, { ...device.agents[agent], mcp: links[agent] }] as const);
+  return { ...device, agents: Object.fromEntries(agents) as Device["agents"] };
+}
+
+const withoutModels = ({ models: _, ...tools }: AgentTools) => tools;
+
+async function briefsOf(sessions: readonly Session[]): Promise<(session: Session) => SessionBrief> {
+  const taskIds = [...new Set(sessions.map(({ taskId }) => taskId))];
+  const finished = sessions.filter(({ status }) => status === "finished").map(({ id }) => id);
+  const [tasks, reports] = await Promise.all([
+    taskIds.length > 0 ? store.listTasks({ ids: taskIds }) : [],
+    store.reportBriefs(finished),
+  ]);
+  const byId = new Map(tasks.map((task) => [task.id, task]));
+  return ({ id, taskId, status, agent, surface, startedAt }) => ({
+    ...{ id, status, agent, surface, startedAt },
+    key: byId.get(taskId)?.key ?? null,
+    title: byId.get(taskId)?.title ?? null,
+    outcome: reports.get(id)?.outcome ?? null,
+  });
 }
 
 function finishedFirst(one: Session, other: Session): number {

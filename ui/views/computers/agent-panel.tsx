@@ -16,7 +16,8 @@ type PanelProps = {
   computer: Pick<Computer, "checkedAt" | "agents">;
   /** An action of the page runs. */
   pending: boolean;
-  connect: (agent: Agent) => void;
+  /** Only a computer itself connects its agents. */
+  connect?: (agent: Agent) => void;
 };
 
 /** What the computer has of each agent. */
@@ -33,14 +34,14 @@ export function AgentPanel({ computer, pending, connect }: PanelProps) {
           agent={agent}
           tools={computer.agents[agent]}
           pending={pending}
-          connect={() => connect(agent)}
+          connect={connect && (() => connect(agent))}
         />
       ))}
     </div>
   );
 }
 
-type ColumnProps = { agent: Agent; tools: Tools; pending: boolean; connect: () => void };
+type ColumnProps = { agent: Agent; tools: Tools; pending: boolean; connect?: () => void };
 
 function AgentColumn({ agent, tools, pending, connect }: ColumnProps) {
   const t = useTranslation();
@@ -68,7 +69,7 @@ function AgentColumn({ agent, tools, pending, connect }: ColumnProps) {
             {chipsOf(agent, tools, t).map((chip) => (
               <Chip key={chip.icon} {...chip} />
             ))}
-            {mcp !== "connected" && (
+            {connect && mcp !== "connected" && (
               <Button size="sm" disabled={pending} title={t(CONNECTS[agent])} onClick={connect}>
                 {t("Connect")}
               </Button>

@@ -35,7 +35,7 @@ const VIEWS: Record<SettingsSectionId, () => ReactNode> = {
     const [t, auth] = await Promise.all([getTranslation(), authState()]);
     return <SecuritySettings account={accountInfo(auth!, t)} />;
   },
-  computers: async () => <ComputersView computer={await computersPage()} />,
+  computers: async () => <ComputersView page={await computersPage()} />,
   async data() {
     const [sessions, summary, copies] = await Promise.all([
       store.listSessions(),
