@@ -48,6 +48,8 @@ export default async function bench(names: string[]) {
   } finally {
     await stopApps();
   }
+  // What a file has started besides, such as the account's service, would go on.
+  process.exit();
 }
 
 const WARM_UP = 5;

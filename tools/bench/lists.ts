@@ -1,7 +1,7 @@
 import type { App } from "../../tests/app.ts";
 import type { Case, Measurements } from "../bench.ts";
 
-const PAGES = [
+export const PAGES = [
   ["Today", "/today"],
   ["a week", "/calendar/week"],
   ["a month", "/calendar"],

@@ -31,10 +31,14 @@ import { getTranslation } from "../translation.ts";
 /** The frame around every page of the planner. */
 export default async function PlannerLayout({ children }: { children: ReactNode }) {
   await plannerGate();
-  const [t, plan, auth] = await Promise.all([getTranslation(), planInWindow(), authState()]);
+  const [t, plan, auth, { approvals, ...shell }, { isLooking, ...execution }] = await Promise.all([
+    getTranslation(),
+    planInWindow(),
+    authState(),
+    shellData(),
+    executionData(),
+  ]);
   const owner = planOwner(auth) ?? undefined;
-  const { approvals, ...shell } = await shellData();
-  const { isLooking, ...execution } = await executionData(shell.projects, shell.areas);
   return (
     <ExecutionProvider {...execution}>
       <div className="frame">

@@ -12,6 +12,7 @@ import { oncePerRequest } from "../../process/request.ts";
 import { approvalItems, pendingApprovals } from "../../sessions/approvals.ts";
 import { askedHere } from "../../sessions/asks.ts";
 import { store } from "../../store/facade.ts";
+import { pagePlan } from "./page-plan.ts";
 
 const HALF_HOUR = 30 * 60_000;
 
@@ -126,7 +127,7 @@ async function readRecords(requests: readonly LaunchRequest[]) {
     store.reportBriefs(finished.map(({ id }) => id)),
     store.sessionEventsFor(liveIds),
     store.listAsks({ sessionIds: liveIds, status: ["pending"] }),
-    requests.length > 0 ? store.listDevices() : [],
+    requests.length > 0 ? pagePlan.devices() : [],
   ]);
   const byId = new Map(tasks.map((task) => [task.id, task]));
   const nameOf = (taskId: number) => {

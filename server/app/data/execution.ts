@@ -2,11 +2,10 @@ import type { ExecutionContext } from "../../../ui/sessions/execution.tsx";
 import { thisDevice } from "../../agents/this-device.ts";
 import { toolsCheckedAt } from "../../agents/tools.ts";
 import { workspacesDir } from "../../device/data-dir.ts";
-import type { Area, Project } from "../../domain/types.ts";
 import { lastFolderScan, refreshFolders } from "../../folders/folder-scan.ts";
 import { foundFolders } from "../../folders/found-folders.ts";
 import { MODE } from "../../process/mode.ts";
-import { store } from "../../store/facade.ts";
+import { pagePlan } from "./page-plan.ts";
 
 const MINUTE = 60_000;
 
@@ -16,19 +15,20 @@ type ExecutionData = ExecutionContext & {
 };
 
 /** Where agents can work, for every page. */
-export async function executionData(
-  projects: readonly Project[],
-  areas: readonly Area[],
-): Promise<ExecutionData> {
+export async function executionData(): Promise<ExecutionData> {
   const scan = lastFolderScan();
   const isLooking = !scan || !toolsCheckedAt();
-  const listed = await store.listDevices();
+  const [projects, areas, listed, here] = await Promise.all([
+    pagePlan.projects(),
+    pagePlan.areas(),
+    pagePlan.devices(),
+    MODE === "desktop" ? thisDevice() : null,
+  ]);
   const current = listed.filter(({ revokedAt }) => !revokedAt);
-  if (MODE !== "desktop") {
+  if (!here) {
     return { devices: current, hereId: null, desktop: false, folders: null, isLooking: false };
   }
 
-  const here = await thisDevice();
   const otherSessions = listed.find(({ id }) => id === here.id)?.otherSessions ?? [];
   // No page waits for it: the next one has what it finds.
   if (!scan || Date.now() - scan.at > MINUTE) refreshFolders();

@@ -4,7 +4,7 @@ import { projectServers } from "../../device/config.ts";
 import { withinReach } from "../../device/folders.ts";
 import type { Agent, Area, Project } from "../../domain/types.ts";
 import { unmarked } from "../../folders/markers.ts";
-import { store } from "../../store/facade.ts";
+import { pagePlan } from "./page-plan.ts";
 
 /** What the agents of a project's sessions get besides the planner's own server. */
 export type ServersView = {
@@ -26,7 +26,7 @@ export type ProjectSettingsData = {
 };
 
 export async function projectSettings(): Promise<ProjectSettingsData> {
-  const [projects, areas, missing] = await Promise.all([store.listProjects(), store.listAreas(), unmarked()]);
+  const [projects, areas, missing] = await Promise.all([pagePlan.projects(), pagePlan.areas(), unmarked()]);
   const areaFolders = new Map(areas.map(({ id, folder }) => [id, folder]));
   const folderOf = ({ folder, areaId }: Project) => folder ?? areaFolders.get(areaId) ?? null;
   const inReach = new Set(await withinReach(projects.flatMap((project) => folderOf(project) ?? [])));

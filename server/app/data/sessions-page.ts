@@ -14,6 +14,7 @@ import { processWide } from "../../process/process-wide.ts";
 import { changesProblemIn, changesViaIn } from "../../sessions/lifecycle.ts";
 import { attachedConversations, scanOtherSessions } from "../../sessions/outside.ts";
 import { store } from "../../store/facade.ts";
+import { pagePlan } from "./page-plan.ts";
 import {
   attachableTasks,
   endOf,
@@ -39,12 +40,12 @@ async function ownSessions(
 ): Promise<Omit<SessionsData, "others" | "isLooking" | "now">> {
   const [version, sessions, tasks, projects, edges, doneTimes, devices] = await Promise.all([
     store.stateVersion(),
-    store.listSessions(),
-    store.listTasks(),
-    store.listProjects(),
+    pagePlan.sessions(),
+    pagePlan.tasks(),
+    pagePlan.projects(),
     store.listEdges(),
     store.doneTimes(),
-    store.listDevices(),
+    pagePlan.devices(),
   ]);
   const live = sessions.filter(isLiveSession);
   const events = await store.sessionEventsFor(live.map(({ id }) => id));
@@ -155,8 +156,8 @@ async function foundHere(projects: readonly Project[], attached: ReadonlySet<str
 
 async function outsideSessions(): Promise<Pick<SessionsData, "others" | "isLooking">> {
   const [projects, devices, inCloud, attached] = await Promise.all([
-    store.listProjects(),
-    store.listDevices(),
+    pagePlan.projects(),
+    pagePlan.devices(),
     usesCloud(),
     attachedConversations(),
   ]);

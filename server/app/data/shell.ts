@@ -4,6 +4,7 @@ import { taskHref } from "../../domain/tasks.ts";
 import type { ApprovalItem, Area, Project, Task, TaskStatus } from "../../domain/types.ts";
 import { approvalItems } from "../../sessions/approvals.ts";
 import { store } from "../../store/facade.ts";
+import { pagePlan } from "./page-plan.ts";
 
 export type SidebarCounts = { inbox: number; today: number; sessions: number };
 
@@ -19,9 +20,9 @@ export type ShellData = {
 
 export async function shellData(): Promise<ShellData> {
   const [areas, projects, tasks, finished] = await Promise.all([
-    store.listAreas(),
-    store.listProjects(),
-    store.listTasks(),
+    pagePlan.areas(),
+    pagePlan.projects(),
+    pagePlan.tasks(),
     store.listSessions({ status: ["finished"] }),
   ]);
   const today = todayStr();
@@ -44,7 +45,7 @@ export async function shellData(): Promise<ShellData> {
 export type PaletteTask = { key: string; title: string; status: TaskStatus; href: string };
 
 export async function paletteTasks(): Promise<PaletteTask[]> {
-  const tasks = await store.listTasks();
+  const tasks = await pagePlan.tasks();
   return tasks.map((task) => ({
     key: task.key,
     title: task.title,

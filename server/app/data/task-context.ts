@@ -20,6 +20,7 @@ import { MODE } from "../../process/mode.ts";
 import { changesProblemIn, changesViaIn } from "../../sessions/lifecycle.ts";
 import { plannedFolder, plannedSurface } from "../../sessions/place.ts";
 import { store } from "../../store/facade.ts";
+import { pagePlan } from "./page-plan.ts";
 
 /**
  * What a page's task rows show beside the tasks themselves. What agents did on a task is more than all the rest
@@ -40,9 +41,9 @@ export type TaskContext = {
 
 export async function taskContext(tasks: readonly Task[]): Promise<TaskContext> {
   const [newestFirst, areas, projects, auth, version] = await Promise.all([
-    store.listSessions(),
-    store.listAreas(),
-    store.listProjects(),
+    pagePlan.sessions(),
+    pagePlan.areas(),
+    pagePlan.projects(),
     authState(),
     store.stateVersion(),
   ]);

@@ -3,6 +3,7 @@ import { MonthView } from "../../../../ui/views/month/month-view.tsx";
 import { parseLocal, toDateTimeStr } from "../../../domain/dates.ts";
 import { store } from "../../../store/facade.ts";
 import { monthDays, monthLinks, monthOf, monthSummary, monthTasks } from "../../data/month.ts";
+import { pagePlan } from "../../data/page-plan.ts";
 import { type Query, textOf } from "../../data/planning-pages.ts";
 import { taskContext } from "../../data/task-context.ts";
 import { plannerGate } from "../../gate.ts";
@@ -18,7 +19,7 @@ export default async function MonthPage({ searchParams }: { searchParams: Query<
 
   const [t, tasks, events] = await Promise.all([
     getTranslation(),
-    store.listTasks(),
+    pagePlan.tasks(),
     store.occurrences(days[0]!, days.at(-1)!),
   ]);
   const shown = monthTasks(tasks, days);

@@ -8,6 +8,7 @@ import { latestSessions } from "../../../domain/task-states.ts";
 import { taskStates } from "../../../plan/planning.ts";
 import { MODE } from "../../../process/mode.ts";
 import { store } from "../../../store/facade.ts";
+import { pagePlan } from "../../data/page-plan.ts";
 import { type Query, textOf } from "../../data/planning-pages.ts";
 import { type RoadmapData, roadmapItems, selectedProject } from "../../data/roadmap.ts";
 import { taskContext } from "../../data/task-context.ts";
@@ -22,10 +23,10 @@ export default async function RoadmapPage({ searchParams }: { searchParams: Quer
   const query = await searchParams;
   const now = new Date();
   const [projects, tasks, edges, sessions] = await Promise.all([
-    store.listProjects(),
-    store.listTasks(),
+    pagePlan.projects(),
+    pagePlan.tasks(),
     store.listEdges(),
-    store.listSessions(),
+    pagePlan.sessions(),
   ]);
   const t = await getTranslation();
   const latest = latestSessions(sessions);

@@ -7,6 +7,7 @@ import { latestSessions } from "../../../domain/task-states.ts";
 import { workdayMinutes } from "../../../domain/timeline.ts";
 import { dayLoads, taskStates } from "../../../plan/planning.ts";
 import { store } from "../../../store/facade.ts";
+import { pagePlan } from "../../data/page-plan.ts";
 import { dayOf, type Query, textOf } from "../../data/planning-pages.ts";
 import { taskContext } from "../../data/task-context.ts";
 import { type TimelineData, type TimelineFrame, timelineTasks, zoomOf } from "../../data/timeline.ts";
@@ -24,8 +25,8 @@ export default async function TimelinePage({ searchParams }: Props) {
   const key = textOf(query.task);
 
   const [tasks, sessions, edges, settings] = await Promise.all([
-    store.listTasks(),
-    store.listSessions(),
+    pagePlan.tasks(),
+    pagePlan.sessions(),
     store.listEdges(),
     store.getSettings(),
   ]);

@@ -2,6 +2,7 @@ import { pack } from "../../../../ui/shell/packed.ts";
 import { TaskList } from "../../../../ui/tasks/task-list.tsx";
 import { fmtDay, todayStr } from "../../../domain/dates.ts";
 import { store } from "../../../store/facade.ts";
+import { pagePlan } from "../../data/page-plan.ts";
 import { taskContext } from "../../data/task-context.ts";
 import { todayGroups } from "../../data/task-lists.ts";
 import { plannerGate } from "../../gate.ts";
@@ -12,7 +13,7 @@ export default async function TodayPage() {
   const today = todayStr();
   const [t, tasks, schedule] = await Promise.all([
     getTranslation(),
-    store.listTasks(),
+    pagePlan.tasks(),
     store.occurrences(today, today),
   ]);
   const groups = todayGroups(tasks, today);

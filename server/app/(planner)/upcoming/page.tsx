@@ -5,6 +5,7 @@ import { addDaysStr, dateOnly, todayStr } from "../../../domain/dates.ts";
 import { projectTargets } from "../../../domain/project-targets.ts";
 import { DAYS_AHEAD } from "../../../domain/upcoming.ts";
 import { store } from "../../../store/facade.ts";
+import { pagePlan } from "../../data/page-plan.ts";
 import { type Query, textOf } from "../../data/planning-pages.ts";
 import { taskContext } from "../../data/task-context.ts";
 import { plannerGate } from "../../gate.ts";
@@ -15,9 +16,9 @@ export default async function UpcomingPage({ searchParams }: { searchParams: Que
   const [first, last] = [addDaysStr(today, 1), addDaysStr(today, DAYS_AHEAD)];
   const [query, all, events, projects] = await Promise.all([
     searchParams,
-    store.listTasks(),
+    pagePlan.tasks(),
     store.occurrences(first, last),
-    store.listProjects(),
+    pagePlan.projects(),
   ]);
   const isAhead = (date: string | null) => date !== null && dateOnly(date) >= first && dateOnly(date) <= last;
   const tasks = all.filter(

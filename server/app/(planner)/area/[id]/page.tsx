@@ -4,6 +4,7 @@ import { pack } from "../../../../../ui/shell/packed.ts";
 import { TaskList } from "../../../../../ui/tasks/task-list.tsx";
 import { isOpenTask } from "../../../../domain/counts.ts";
 import { store } from "../../../../store/facade.ts";
+import { pagePlan } from "../../../data/page-plan.ts";
 import { groupByStatus, listData } from "../../../data/task-lists.ts";
 import { plannerGate } from "../../../gate.ts";
 import { getTranslation } from "../../../translation.ts";
@@ -16,7 +17,7 @@ export default async function AreaPage({ params }: Props) {
   const { id } = await params;
   const [t, areas, tasks] = await Promise.all([
     getTranslation(),
-    store.listAreas(),
+    pagePlan.areas(),
     store.listTasks({ areaId: id }),
   ]);
   const area = areas.find((one) => one.id === id);

@@ -3,6 +3,7 @@ import { WeekView } from "../../../../../ui/views/week/week-view.tsx";
 import { toDateStr, toDateTimeStr } from "../../../../domain/dates.ts";
 import { planWeek } from "../../../../plan/planning.ts";
 import { store } from "../../../../store/facade.ts";
+import { pagePlan } from "../../../data/page-plan.ts";
 import { dayOf, type Query, textOf } from "../../../data/planning-pages.ts";
 import { taskContext } from "../../../data/task-context.ts";
 import { sessionRuns, weekLinks, weekOf, weekSubtitle, weekTasks } from "../../../data/week.ts";
@@ -22,8 +23,8 @@ export default async function WeekPage({ searchParams }: { searchParams: Query<"
 
   const [t, tasks, sessions, rules, events] = await Promise.all([
     getTranslation(),
-    store.listTasks(),
-    store.listSessions(),
+    pagePlan.tasks(),
+    pagePlan.sessions(),
     store.getSettings(),
     store.occurrences(start, end),
   ]);

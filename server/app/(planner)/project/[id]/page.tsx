@@ -7,6 +7,7 @@ import { TaskList } from "../../../../../ui/tasks/task-list.tsx";
 import { fmtShort } from "../../../../domain/dates.ts";
 import { addUse, agentUseShort, hasUse, NO_USE, sessionUse } from "../../../../domain/usage.ts";
 import { store } from "../../../../store/facade.ts";
+import { pagePlan } from "../../../data/page-plan.ts";
 import { groupByStatus, listData, relatedGroup } from "../../../data/task-lists.ts";
 import { plannerGate } from "../../../gate.ts";
 import { getTranslation } from "../../../translation.ts";
@@ -20,10 +21,10 @@ export default async function ProjectPage({ params }: Props) {
   if (!project) redirect("/projects");
   const [t, areas, tasks, areaTasks, sessions] = await Promise.all([
     getTranslation(),
-    store.listAreas(),
+    pagePlan.areas(),
     store.listTasks({ projectId: project.id }),
     store.listTasks({ areaId: project.areaId }),
-    store.listSessions(),
+    pagePlan.sessions(),
   ]);
   const area = areas.find(({ id }) => id === project.areaId);
   const related = relatedGroup(areaTasks, project);

@@ -23,6 +23,7 @@ import { store } from "../../../../store/facade.ts";
 import { dataCopies, dataSummary } from "../../../../store/whole-plan/plan-in-use.ts";
 import { accountInfo, accountPage } from "../../../data/account.ts";
 import { computersPage } from "../../../data/computers-page.ts";
+import { pagePlan } from "../../../data/page-plan.ts";
 import { projectSettings } from "../../../data/project-settings.ts";
 import { type SettingsSectionId, settingsMenu } from "../../../data/settings-menu.ts";
 import { plannerGate } from "../../../gate.ts";
@@ -38,7 +39,7 @@ const VIEWS: Record<SettingsSectionId, () => ReactNode> = {
   computers: async () => <ComputersView page={await computersPage()} />,
   async data() {
     const [sessions, summary, copies] = await Promise.all([
-      store.listSessions(),
+      pagePlan.sessions(),
       dataSummary(),
       dataCopies().catch(() => []),
     ]);
