@@ -125,6 +125,13 @@ export function overlaps(one: Rectangle, other: Rectangle): boolean {
   return meet(one.x, one.width, other.x, other.width) && meet(one.y, one.height, other.y, other.height);
 }
 
+/**
+ * Whether two spaces of a screen, in its pixels, lie over each other. Drawn side by side by hand, they may do so by a
+ * hair: their cards keep away from the edges.
+ */
+export const spacesOverlap = (area: Rectangle, one: Rectangle, other: Rectangle) =>
+  overlaps(normalRegion(area, one), normalRegion(area, other));
+
 const PRIORITIES = ["urgent", "high", "medium", "low"];
 
 /** 4 for "urgent", 0 for what is no priority. */
@@ -322,7 +329,9 @@ export function workspaceLayout<One extends Note>(
     const saved = regions[key];
     return saved ? pixelRegion(area, saved) : computed[index]!;
   });
-  if (spaces.some((space, index) => spaces.slice(0, index).some((other) => overlaps(space, other)))) {
+  if (
+    spaces.some((space, index) => spaces.slice(0, index).some((other) => spacesOverlap(area, space, other)))
+  ) {
     return null;
   }
   const placements = groups.map(({ key, notes: some }, index) => {

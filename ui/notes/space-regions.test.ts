@@ -1,5 +1,11 @@
 import { expect, test } from "vitest";
-import { layoutSettings, normalRegion, pixelRegion } from "../../server/domain/note-workspace.ts";
+import {
+  layoutSettings,
+  type NoteMeta,
+  normalRegion,
+  pixelRegion,
+  workspaceLayout,
+} from "../../server/domain/note-workspace.ts";
 import type { NoteRegion } from "../../server/domain/types.ts";
 import {
   clamped,
@@ -69,6 +75,30 @@ test("a dragged side stops at the screen's edge and at the smallest size", () =>
     expect(dragged(from, edge, across, down, least)).toEqual(to);
   }
   expect(clamped(region(0.5, 0.5, 1.5, 0), least)).toEqual(region(0, 0.5, 1, 0.25));
+});
+
+test("the desktop takes every space that the editor calls sound, also beside another one", () => {
+  const settings = layoutSettings({ group: "project" });
+  const noteOf = (id: number, projectId: string) => ({
+    id,
+    meta: { projectId, projectName: projectId } as NoteMeta,
+  });
+  const notes = [noteOf(1, "left"), noteOf(2, "right")];
+  for (const width of [1366, 1707, 1920]) {
+    const area = { x: -width, y: 40, width, height: 1040 };
+    const groups = [
+      group("project:left", region(0, 0, 0.4, 1)),
+      group("project:right", region(0.4, 0, 0.5, 1)),
+    ];
+    const screen = { width, height: 1040, settings, groups } as unknown as NoteScreen;
+    // As a hand draws it, on a canvas of half the size.
+    for (let x = 0.395; x < 0.405; x += 0.3 / width) {
+      const regions = withSpace(groups, "project:right", region(x, 0, 0.5, 1));
+      const isTaken = workspaceLayout(area, notes, { ...settings, regions }) !== null;
+      expect(previewSpaces(screen, regions).every(isSound), `${x} of ${width}`).toBe(isTaken);
+      if (Math.abs(x - 0.4) * width < 1) expect(isTaken).toBe(true);
+    }
+  }
 });
 
 test("a space is sound while its cards fit and no other lies over it", () => {

@@ -1,5 +1,5 @@
 import { noteCorner, noteMinimum, noteSpacePreview } from "../../server/domain/note-layout.ts";
-import { normalRegion, overlaps, pixelRegion } from "../../server/domain/note-workspace.ts";
+import { normalRegion, pixelRegion, spacesOverlap } from "../../server/domain/note-workspace.ts";
 import type { NoteRegion } from "../../server/domain/types.ts";
 import type { NoteScreen } from "./workspace.ts";
 
@@ -144,7 +144,9 @@ export function previewSpaces(screen: NoteScreen, regions: Regions) {
       ...group,
       ...region,
       preview: noteSpacePreview(space, group.count, settings.size, settings.arrangement, corner, fill.axis),
-      isOverlapping: groups.some(({ key }) => key !== group.key && overlaps(region, regions[key]!)),
+      isOverlapping: groups.some(
+        ({ key }) => key !== group.key && spacesOverlap(area, space, pixelRegion(area, regions[key]!)),
+      ),
     };
   });
 }
