@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
+import { createTranslator } from "../server/domain/translate.ts";
 import type { AppState } from "../server/domain/types.ts";
 import { approvalNotice, attentionNotice, finishedNotice } from "./notices.ts";
-import { desktopText, type Texts } from "./texts.ts";
 import { newsIn } from "./watch.ts";
 
 const task = { key: "DEV-1", title: "Fix the tray" };
@@ -56,7 +56,7 @@ test("only what came up since the last look is news, but for those who wait for 
 });
 
 test("a notification says who needs the user and for what", () => {
-  const t: Texts = (text, values) => desktopText(text, "en", values);
+  const t = createTranslator("en");
   const titles = [
     finishedNotice(finished({ questions: 1 }), t),
     finishedNotice(finished({ questions: 3, outcome: "partial" }), t),
@@ -87,4 +87,20 @@ test("a notification says who needs the user and for what", () => {
   expect(approvalNotice(approval({ kind: "folder", folder: "C:\\web" }), t).body).toBe(
     "C:\\web\nAsked by Laptop. Open Tavrenly to allow or refuse it.",
   );
+});
+
+test("in Polish a notification is Polish, but for names and what agents and users wrote", () => {
+  const t = createTranslator("pl");
+  const notices = [
+    attentionNotice(attention({ kind: "waiting", text: "Codex is waiting for you in its terminal" }), t),
+    attentionNotice(attention({ key: null, kind: "question", text: "Waiting for you" }), t),
+    approvalNotice(approval({ agent: "Codex · Desktop app", from: "an agent over MCP" }), t),
+    approvalNotice(approval({ kind: "changes", key: "", agent: "", from: "an agent, from elsewhere" }), t),
+  ];
+  expect(notices.map(({ title, body }) => `${title} ${body.replace("Fix the tray\n", "")}`)).toEqual([
+    "DEV-1 czeka na Ciebie Codex czeka na Ciebie w swoim terminalu",
+    "Sesja ma do Ciebie pytanie Waiting for you",
+    "Uruchomić DEV-1 w Codex · Aplikacja na komputerze? Prośbę wysyła agent przez MCP. Otwórz Tavrenly, aby się zgodzić lub odmówić.",
+    "Odesłać sesję do jej agenta z poprawkami? Prośbę wysyła agent z innego miejsca. Otwórz Tavrenly, aby się zgodzić lub odmówić.",
+  ]);
 });

@@ -1,3 +1,4 @@
+import { createTranslator } from "../server/domain/translate.ts";
 import type { AppState } from "../server/domain/types.ts";
 import { getJson, ORIGIN } from "./http.ts";
 import { showWindow } from "./main-window.ts";
@@ -6,7 +7,7 @@ import { keepScope } from "./notes/windows.ts";
 import { approvalNotice, attentionNotice, finishedNotice } from "./notices.ts";
 import { showNotification } from "./notification.ts";
 import type { Desktop } from "./state.ts";
-import { desktopText, type Texts } from "./texts.ts";
+import { desktopText } from "./texts.ts";
 
 const PAUSE = 5_000;
 
@@ -70,7 +71,7 @@ export function watchSessions(desktop: Desktop): void {
 }
 
 function tell(desktop: Desktop, { waiting, attention, approvals }: News): void {
-  const t: Texts = (text, values) => desktopText(text, desktop.language, values);
+  const t = createTranslator(desktop.language);
   const showSession = (id: string) => () =>
     showWindow(desktop, `${ORIGIN}/sessions?s=${encodeURIComponent(id)}`);
   for (const item of waiting) showNotification(desktop, finishedNotice(item, t), showSession(item.id));
