@@ -91,6 +91,8 @@ test("a key of another length is none: an encrypted file then fails to open and 
       "device.json is encrypted and only the Tavrenly desktop app can open it.",
     );
   }
+  vi.stubEnv("OMBRISK_UI_SECRET", "given by the desktop app");
+  expect(() => readSecureJson(path)).toThrow("this computer's keychain isn't available");
   giveKey(KEY);
   expect(readSecureJson(path)).toEqual(value);
 });

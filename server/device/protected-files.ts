@@ -27,7 +27,13 @@ export function readSecureJson(path: string): unknown {
     return null;
   }
   if (!key) {
-    throw new Error(`${basename(path)} is encrypted and only the Tavrenly desktop app can open it.`);
+    const name = basename(path);
+    // The desktop app has started this server, and had no key to give.
+    throw new Error(
+      process.env.OMBRISK_UI_SECRET
+        ? `${name} can't be opened: this computer's keychain isn't available. Start Tavrenly again.`
+        : `${name} is encrypted and only the Tavrenly desktop app can open it.`,
+    );
   }
   try {
     return JSON.parse(decrypted(text.slice(PREFIX.length), key, basename(path)));
