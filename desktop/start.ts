@@ -1,6 +1,7 @@
 import { createHash, randomBytes } from "node:crypto";
 import { existsSync, mkdirSync, readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { writeWhole } from "../server/device/protected-files.ts";
 import { boot } from "./boot.ts";
 
@@ -56,7 +57,9 @@ export function start(shell: Shell, platform: NodeJS.Platform, scripts: string):
   } else if (asks("--uninstall")) {
     removeShortcuts(desktop);
     app.exit(0);
-  } else if (!app.requestSingleInstanceLock() || asks("--quit")) {
+  } else if (asks("--quit")) {
+    untilAlone(desktop).then(() => app.exit(0));
+  } else if (!app.requestSingleInstanceLock()) {
     // The running instance has been told.
     app.exit(0);
   } else if (host) {
@@ -92,6 +95,12 @@ function copyShortcutIcon({ scripts, shortcutIcon }: Files): void {
   }
 }
 
+/** Asking for the lock tells the running instance to quit. Whoever wants that may need its files next. */
+async function untilAlone({ shell }: Desktop): Promise<void> {
+  const end = performance.now() + 10_000;
+  while (!shell.app.requestSingleInstanceLock() && performance.now() < end) await pause(200);
+}
+
 async function install(desktop: Desktop): Promise<void> {
   const { app } = desktop.shell;
   await app.whenReady();
@@ -124,8 +133,9 @@ async function run(desktop: Desktop): Promise<void> {
   const { shell, platform, theme } = desktop;
   const { app, session, nativeTheme } = shell;
   app.on("second-instance", (_, argv) => {
-    if (argv.includes("--quit")) quit(desktop);
-    else showWindow(desktop);
+    if (!argv.includes("--quit")) showWindow(desktop);
+    // The same one asks until this one has gone.
+    else if (!desktop.quitting) quit(desktop);
   });
   // The app stays in the tray: without a listener it would quit.
   app.on("window-all-closed", () => {});

@@ -1,9 +1,10 @@
 import { createHash } from "node:crypto";
-import { cpSync, globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, globSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { basename, join, sep } from "node:path";
 import { build, type InputOptions, type OutputOptions } from "rolldown";
 import manifest from "../package.json" with { type: "json" };
 import { buildWhenChanged, stamp as serverStamp } from "./build.ts";
+import { runPackage } from "./packages.ts";
 
 const root = join(import.meta.dirname, "..");
 const stamp = join(root, "dist/app.sha256");
@@ -11,16 +12,27 @@ const stamp = join(root, "dist/app.sha256");
 /** The desktop app as users get it, with the server it starts. */
 export const APP = join(root, "dist/app");
 
-export async function buildAppWhenChanged(): Promise<void> {
+/** `before` is waited for when the app that was built before is about to go. */
+export async function buildAppWhenChanged(before?: () => Promise<void>): Promise<void> {
   await buildWhenChanged();
   const sources = sourcesDigest();
-  if (readOr("", stamp) !== sources) await buildApp(sources);
+  if (readOr("", stamp) === sources) return;
+  await before?.();
+  await buildApp(sources);
+}
+
+/**
+ * Asks the running app to quit, wherever it lies, and waits until it has. Without its files it would show nothing but
+ * errors, and Windows deletes no program that runs.
+ */
+export async function quitApp(): Promise<void> {
+  if (existsSync(APP)) await runPackage(["electron/cli.js", APP, "--quit"], { quiet: true });
 }
 
 async function buildApp(sources: string): Promise<void> {
   console.log("Building the desktop app.");
   rmSync(stamp, { force: true });
-  rmSync(APP, { recursive: true, force: true, maxRetries: 3 });
+  rmSync(APP, { recursive: true, force: true, maxRetries: 10 });
   copyServer();
   for (const picture of globSync("*.{ico,png}", { cwd: join(root, "desktop") })) {
     cpSync(join(root, "desktop", picture), join(APP, picture));

@@ -62,9 +62,11 @@ export const app = Object.assign(new EventEmitter(), {
   },
   exit(code = 0) {
     isExiting = true;
-    app.releaseSingleInstanceLock();
     for (const window of [...windows]) window.destroy();
-    closeBrowser().finally(() => process.exit(code));
+    closeBrowser().finally(() => {
+      app.releaseSingleInstanceLock();
+      process.exit(code);
+    });
   },
 
   getLoginItemSettings({ path = process.execPath, args = [] }: Partial<LoginItem> = {}) {
