@@ -1,11 +1,11 @@
 import { IncomingMessage } from "node:http";
 import { isUiKey, presentedKey } from "./app/guard/window-key.ts";
-import { principalOf } from "./device/tokens.ts";
+import { usagePrincipalOf } from "./device/tokens.ts";
 
-/** Whether the request comes from the planner's window or brings a token of this computer. */
+/** Whether the request comes from the planner's window or brings a token of this computer, if one that just ended. */
 function isKnown(headers: Headers): boolean {
   try {
-    return isUiKey(presentedKey(headers)) || principalOf(headers) !== null;
+    return isUiKey(presentedKey(headers)) || usagePrincipalOf(headers) !== null;
   } catch {
     // What keeps the keys can't be read now: whoever answers the request says so.
     return false;

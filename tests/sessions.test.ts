@@ -2,6 +2,7 @@ import { spawn } from "node:child_process";
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
+import type { Agent } from "../server/domain/types.ts";
 import { prepareAgents } from "./agents-at-work.ts";
 import { type App, startApp } from "./app.ts";
 
@@ -10,12 +11,12 @@ beforeAll(async () => {
   app = await startApp({ seed: "empty", agents: true, device: { remoteAnswers: true } });
 });
 
-async function startAgent(scenario: object[]) {
+async function startAgent(scenario: object[], agent: Agent = "claude") {
   const prepared = await prepareAgents(app, scenario);
   const { id, key } = prepared;
-  expect(await app.actions.startSessionAction(id, null)).toMatchObject({
+  expect(await app.actions.startSessionAction(id, agent)).toMatchObject({
     ok: true,
-    message: `Started ${key} in a new terminal`,
+    message: expect.stringContaining(`Started ${key} in a new terminal`),
   });
   return prepared;
 }
@@ -32,12 +33,14 @@ test("a started agent reaches the planner with its own token until its session i
     .toEqual([expect.any(String), expect.stringContaining("takes no more calls from this session")]);
 });
 
-test("an agent at work asks, gets its answer and hands the task back", async () => {
-  const { key, heard, state } = await startAgent([
+test.each(["claude", "codex"] as const)("%s asks, gets its answer and hands the task back", async (agent) => {
+  const steps = [
     { call: "report_progress", with: { plan: [{ step: "Look" }] } },
     { call: "ask_user", with: { question: "Blue or red?" } },
     { call: "finish_task", with: { summary: "It is blue." } },
-  ]);
+    { usage: { input: 6000, output: 300 } },
+  ];
+  const { key, heard, state } = await startAgent(steps, agent);
   await expect.poll(async () => (await state()).asks).toMatchObject([{ text: "Blue or red?", here: true }]);
   const [ask] = (await state()).asks;
   expect(await app.actions.answerAskAction(ask.id, "Blue")).toMatchObject({ ok: true });
@@ -46,12 +49,20 @@ test("an agent at work asks, gets its answer and hands the task back", async () 
     .poll(async () => (await state()).waiting)
     .toContainEqual(expect.objectContaining({ key, outcome: "done" }));
   await expect.poll(() => heard("finish_task")).toEqual([expect.stringContaining("You can stop here.")]);
+  await expect.poll(() => heard("usage")).toHaveLength(1);
+  const { content } = await (await app.connectAgent()).callTool({
+    name: "get_task",
+    arguments: { task: key },
+  });
+  expect(content).toMatchObject([{ text: expect.stringContaining("Agents used: 6.3k tokens") }]);
 });
 
 test("a permission that an agent stops waiting for is no longer asked here", async () => {
   const { heard, state } = await startAgent([{ until: "over" }]);
   await expect.poll(() => heard("start_task")).toHaveLength(1);
-  const started = readFileSync(join(app.folder, "stand-ins/started.jsonl"), "utf8");
+  const starts = readFileSync(join(app.folder, "stand-ins/started.jsonl"), "utf8").split("\n");
+  // The agent before it may still be ending.
+  const started = starts.find((start) => start.startsWith('{"program":"claude"'))!;
   const token = /"OMBRISK_TOKEN":"(tns_[\w-]+)"/.exec(started)![1];
   const [, session] = /session ([0-9a-f]{16})/.exec(started)!;
   const hook = spawn("curl", [
