@@ -241,7 +241,7 @@ async function stop(server: ChildProcess) {
  * Waits until the page has taken over from the server's markup: what is clicked from then on counts. A planner page
  * hears keys too by the time it has asked for the state.
  */
-async function answersInput(page: Page) {
+export async function answersInput(page: Page) {
   await page.waitForFunction(() => {
     if (!document.querySelector("script[src*='/_next/']")) return true;
     if (!Object.keys(document).some((key) => key.startsWith("__reactContainer"))) return false;

@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { type Cloud, startCloud } from "../tools/cloud/server.ts";
 import { codeOf } from "../tools/cloud/sign-in/codes.ts";
-import { type App, startApp } from "./app.ts";
+import { type App, answersInput, startApp } from "./app.ts";
 
 const PASSWORD = "a lake, a lamp, a ladder";
 
@@ -38,6 +38,12 @@ async function leave(page: Page) {
   await page.getByRole("button", { name: /^Account: / }).click();
   await page.getByRole("menuitem", { name: "Sign out" }).click();
   await page.waitForURL("/login");
+  await answersInput(page);
+}
+
+async function goTo(page: Page, path: string) {
+  await page.goto(path);
+  await answersInput(page);
 }
 
 /** Has the page ask at once what has changed. */
@@ -123,17 +129,21 @@ test("what is being typed waits for its own plan, also where another has a task 
   await button(page, "Continue without an account").click();
   await page.waitForURL("/today");
   await app.actions.createTaskAction({ title: "Of this computer" });
-  await page.goto("/inbox?task=INB-1");
+  await goTo(page, "/inbox?task=INB-1");
   await page.getByLabel("Description").click();
   await page.keyboard.type("Half a thought");
 
+  // Somebody signs in beside it, and the window learns that only as it saves.
+  await page.route("**/api/state", (route) => route.abort());
   const other = await page.context().newPage();
   await other.goto("/login");
   await signIn(other, email);
   await other.waitForURL("/today");
-  await follow(page);
-  await page.getByRole("heading", { name: "Of the account" }).or(page.getByText("Theirs")).first().waitFor();
+  await page.getByLabel("Title").click();
+  await button(page, `Account: ${email}`).waitFor();
   expect(await page.getByLabel("Description").textContent()).toBe("Theirs");
+  await answersInput(page);
+  await page.unroute("**/api/state");
   await page.keyboard.press("c");
   await page.keyboard.type("Half a task");
 
@@ -143,7 +153,7 @@ test("what is being typed waits for its own plan, also where another has a task 
   await button(page, "Continue without an account").click();
   await page.waitForURL("/today");
   expect(await page.getByRole("dialog").count()).toBe(0);
-  await page.goto("/inbox?task=INB-1");
+  await goTo(page, "/inbox?task=INB-1");
   await expect.poll(() => page.getByLabel("Description").textContent()).toBe("Half a thought");
   await expect.poll(async () => (await app.request("/inbox?task=INB-1")).text()).toContain("Half a thought");
 
@@ -178,7 +188,7 @@ test("settings keep one authenticator, change the password, and delete the accou
   await page.getByLabel("Code from your authenticator app").fill(codeOf(secret!));
   await page.keyboard.press("Enter");
   await page.waitForURL("/today");
-  await page.goto("/settings/security");
+  await goTo(page, "/settings/security");
   const removals = page.getByRole("button", { name: "Remove", exact: true });
   expect([await removals.isDisabled(), await removals.getAttribute("title")]).toEqual([
     true,
@@ -213,7 +223,7 @@ test("settings keep one authenticator, change the password, and delete the accou
   await toast(page, "Password changed. Other devices were signed out.");
 
   page.on("dialog", (dialog) => dialog.accept());
-  await page.goto("/settings/account");
+  await goTo(page, "/settings/account");
   await page.getByLabel("Two-factor code").fill(codeOf(key));
   await page.getByLabel("Type your email to confirm").fill("somebody@example.com");
   await page.keyboard.press("Enter");

@@ -34,6 +34,9 @@ const unsaved = new Map<string, Typed>();
  */
 let owner: string | undefined;
 
+/** The window loads anew for another owner. Until it has, its fields show that one's texts. */
+let isOver = false;
+
 const keyOf = (key: string) => `${key} of ${owner}`;
 
 /** Belongs before all that shows what was typed. False in a window that has shown somebody else's plan. */
@@ -44,7 +47,8 @@ export function keepTextsOf(shown: string): boolean {
     owner = shown;
     for (const [name, typed] of ofLastPage()) unsaved.set(name, typed);
   }
-  return owner === shown;
+  isOver ||= owner !== shown;
+  return !isOver;
 }
 
 const watchers = new Set<() => void>();
@@ -58,6 +62,7 @@ function ofLastPage(): [string, Typed][] {
 }
 
 function keep(name: string, typed: Typed | null) {
+  if (isOver) return;
   if (typed) unsaved.set(name, typed);
   else unsaved.delete(name);
   for (const watcher of watchers) watcher();
