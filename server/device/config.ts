@@ -24,6 +24,17 @@ type Bindings = {
   servers: Record<string, string[]>;
 };
 
+/** What became here of a request from elsewhere. */
+export type Decision = {
+  of: "launch" | "folder";
+  requestId: string;
+  status: string;
+  sessionId?: string;
+  note?: string;
+  /** In milliseconds. */
+  at: number;
+};
+
 /** Everything that belongs to this computer rather than to the plan. */
 export type DeviceConfig = Bindings & {
   /** The account that the record belongs to. */
@@ -54,6 +65,8 @@ export type DeviceConfig = Bindings & {
   /** The connectors of its account that an agent last reported. */
   fromAccount?: Partial<Record<Agent, { names: string[]; at: string }>>;
   codexHooksSeen?: boolean;
+  /** What the account didn't hear while it was out of reach. */
+  untold?: Decision[];
 };
 
 export const newOwnerToken = () => `tn_${randomBytes(32).toString("base64url")}`;

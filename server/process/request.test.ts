@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { oncePerRequest } from "./request.ts";
+import { asOneRequest, oncePerRequest } from "./request.ts";
 
 const framework = vi.hoisted(() => ({ request: null as object | null }));
 vi.mock("next/headers.js", async (original) => {
@@ -31,4 +31,22 @@ test("whoever has just changed the value reads it anew, for all that follows in 
   expect(await read()).toBe("before");
   value = "after";
   expect([await read(), await read.anew(), await read()]).toEqual(["before", "after", "after"]);
+});
+
+test("background work counts as one request as long as it goes on", async () => {
+  framework.request = null;
+  let reads = 0;
+  const read = oncePerRequest(async () => ++reads);
+  const work = () =>
+    asOneRequest(async () => {
+      const later = Promise.withResolvers<void>();
+      return { seen: [await read(), await read()], end: later.resolve, after: later.promise.then(read) };
+    });
+  const [one, other] = [await work(), await work()];
+  expect([one.seen, other.seen]).toEqual([
+    [1, 1],
+    [2, 2],
+  ]);
+  one.end();
+  expect(await one.after).toBe(3);
 });

@@ -10,10 +10,11 @@ import {
   askForChanges,
   askToResume,
   askToStart,
+  clearApprovals,
   deny,
   followFolders,
 } from "./approvals.ts";
-import { approveFolder, askForFolder, isFolderApproval, refuseFolder } from "./folder-requests.ts";
+import { approveFolder, askForFolder } from "./folder-requests.ts";
 
 const MINUTE = 60_000;
 
@@ -28,9 +29,7 @@ beforeEach(() => {
     });
     onTestFinished(() => spy.mockRestore());
   }
-  onTestFinished(async () => {
-    for (const { id } of approvalItems([])) await (isFolderApproval(id) ? refuseFolder(id) : deny(id));
-  });
+  onTestFinished(clearApprovals);
 });
 
 const until = (minutes: number) => ({ at: Date.now(), until: Date.now() + minutes * MINUTE });
@@ -90,7 +89,7 @@ test("what is allowed is what the user saw, and whoever asked hears how it went"
 
   await store.updateTask(task.id, { folder: computer.folder });
   const answers = [await approve("changes"), await approve("resume"), await approve("start")];
-  await deny("refused");
+  deny("refused");
   const errors = answers.map((answer) => (answer.ok ? "" : answer.error));
   expect(errors).toEqual([
     expect.stringContaining("changed after you saw the request"),

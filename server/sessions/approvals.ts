@@ -1,24 +1,24 @@
 import { isDeepStrictEqual } from "node:util";
 import { toolsHere } from "../agents/this-device.ts";
-import { errorText } from "../device/failures.ts";
 import { AGENT_LABEL, agentOf, SURFACE_LABEL } from "../domain/agents.ts";
 import { missingFrom } from "../domain/needs.ts";
 import { cut } from "../domain/text.ts";
-import type { Agent, ApprovalItem, Session, Surface, Task } from "../domain/types.ts";
+import type { Agent, ApprovalItem, LaunchRequest, Session, Surface, Task } from "../domain/types.ts";
 import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
 import { clearFolderApprovals, pendingFolderApprovals } from "./folder-requests.ts";
+import { deciding, type FromElsewhere, forgetTakenUp, tellDecision } from "./from-elsewhere.ts";
 import {
-  type FromElsewhere,
   type Held,
   heldFor,
   isOver,
+  keepWaiting,
   pendingIn,
   REQUESTER_TEXT,
   type Requester,
   take,
 } from "./held.ts";
-import { type LaunchResult, type LaunchSnapshot, startSession } from "./launch.ts";
+import { type LaunchResult, type LaunchSnapshot, orWhyNot, startSession } from "./launch.ts";
 import { requestChanges } from "./lifecycle.ts";
 import { plannedFolder, plannedSurface } from "./place.ts";
 import { nextFolder, resumeSession } from "./resume.ts";
@@ -98,7 +98,7 @@ export async function askForChanges(
   for (const earlier of [...approvals.values()]) {
     if (earlier.kind !== "changes" || earlier.sessionId !== session.id) continue;
     approvals.delete(earlier.id);
-    await settle(earlier, "failed", { note: "A newer request for the same session replaced it" });
+    settle(earlier, "failed", { note: "A newer request for the same session replaced it" });
   }
   return hold({
     ...heldFor(TEN_MINUTES, request ? "elsewhere" : "agent", request),
@@ -193,12 +193,12 @@ export async function approve(id: string): Promise<LaunchResult> {
   if (!approval || isOver(approval)) {
     return { ok: false, error: "That request expired. Ask for the session again." };
   }
-  const result = await carryOut(approval).catch(
-    (failure): LaunchResult => ({ ok: false, error: errorText(failure) }),
-  );
-  if (result.ok) await settle(approval, "launched", { sessionId: result.session.id });
-  else await settle(approval, "failed", { note: result.error });
-  return result;
+  return deciding(approval.requestId, async () => {
+    const result = await orWhyNot(carryOut(approval));
+    if (result.ok) settle(approval, "launched", { sessionId: result.session.id });
+    else settle(approval, "failed", { note: result.error });
+    return result;
+  });
 }
 
 /** Once the user has allowed a folder, sessions that wait for their leave start there. */
@@ -214,15 +214,19 @@ export async function followFolders(): Promise<void> {
   }
 }
 
-export async function deny(id: string): Promise<void> {
+export function deny(id: string): void {
   const approval = take(approvals, id);
-  if (approval) await settle(approval, "denied", { note: "Refused on the computer" });
+  if (approval) settle(approval, "denied", { note: "Refused on the computer" });
 }
+
+/** Takes away what no longer waits, of all that the account's launch requests had asked for. */
+export const followRequests = (waiting: readonly LaunchRequest[]): void => keepWaiting(approvals, waiting);
 
 /** Forgets all that waits for the user's leave: what it is about is gone. */
 export function clearApprovals(): void {
   approvals.clear();
   clearFolderApprovals();
+  forgetTakenUp();
 }
 
 const GONE = "That session is gone.";
@@ -253,10 +257,10 @@ async function carryOut(approval: Approval): Promise<LaunchResult> {
     : resumeSession(approval.sessionId, approval.to);
 }
 
-async function settle(
+function settle(
   { requestId }: Approval,
   status: string,
   outcome: { sessionId?: string; note?: string },
-): Promise<void> {
-  if (requestId) await store.settleLaunchRequest(requestId, status, outcome);
+): void {
+  if (requestId) tellDecision({ of: "launch", requestId, status, ...outcome });
 }

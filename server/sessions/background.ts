@@ -1,11 +1,15 @@
-import { authState, canUsePlanner, computerAccessProblem } from "../account/connection.ts";
+import { authState, canUsePlanner, computerAccessProblem, usesCloud } from "../account/connection.ts";
 import { isNotSignedIn } from "../account/not-signed-in.ts";
-import { checkThisDevice, refreshAgentModels } from "../agents/tools.ts";
+import { checkThisDevice, refreshAgentModels, saveTools } from "../agents/tools.ts";
 import { refreshFolders } from "../folders/folder-scan.ts";
 import { linkProjects } from "../folders/links.ts";
 import { mcpUrl } from "../process/address.ts";
 import { MODE } from "../process/mode.ts";
 import { processWide } from "../process/process-wide.ts";
+import { asOneRequest } from "../process/request.ts";
+import { store } from "../store/facade.ts";
+import { syncThisDevice } from "./account-sync.ts";
+import { pollCodexCloud } from "./codex-cloud.ts";
 import { checkSessions } from "./health.ts";
 
 const SECOND = 1000;
@@ -25,7 +29,26 @@ export function startBackground(): void {
   runEvery(5 * MINUTE, "agent models", () =>
     Promise.all([refreshAgentModels("claude"), refreshAgentModels("codex")]),
   );
+  runEvery(5 * SECOND, "account sync", syncAccount);
+  runEvery(MINUTE, /* not translated */ "Codex cloud check", pollCodexCloud);
   runEvery(MINUTE, "project links", linkProjects);
+  runEvery(MINUTE, "agent sign-ins", readAgentSignIns, { planner: true });
+}
+
+const lastSync = processWide("last-sync", () => ({ signedIn: null as boolean | null }));
+
+async function syncAccount(): Promise<void> {
+  const signedIn = (await authState()) !== null;
+  // What the agents reach depends on it.
+  if (lastSync.signedIn !== null && lastSync.signedIn !== signedIn) checkTools();
+  lastSync.signedIn = signedIn;
+  await syncThisDevice();
+  await saveTools();
+}
+
+/** Being read is all that it is for: a service can end there what has lapsed. */
+async function readAgentSignIns(): Promise<void> {
+  if (await usesCloud()) await store.listConnectedAgents();
 }
 
 /** The desktop process holds the other end of our standard input and never writes: it ends when that process does. */
@@ -53,7 +76,9 @@ export function runEvery(
     if (busy) return;
     busy = true;
     try {
-      if (await mayRun(planner)) await job();
+      await asOneRequest(async () => {
+        if (await mayRun(planner)) await job();
+      });
     } catch (failure) {
       if (!isNotSignedIn(failure)) console.error(`[ombrisk] ${name} failed`, failure);
     } finally {

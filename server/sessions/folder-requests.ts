@@ -4,7 +4,8 @@ import type { ActionResult, FolderRequest } from "../domain/types.ts";
 import { linkFolder, linkWorkspace } from "../folders/links.ts";
 import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
-import { type FromElsewhere, type Held, heldFor, isOver, pendingIn, type Requester, take } from "./held.ts";
+import { deciding, type FromElsewhere, takeUp, tellDecision } from "./from-elsewhere.ts";
+import { type Held, heldFor, isOver, keepWaiting, pendingIn, type Requester, take } from "./held.ts";
 
 const HALF_HOUR = 30 * 60_000;
 
@@ -35,7 +36,7 @@ export async function askForFolder(
   for (const earlier of [...folderApprovals.values()]) {
     if (earlier.target.kind !== target.kind || earlier.target.id !== target.id) continue;
     folderApprovals.delete(earlier.id);
-    await settle(earlier, "failed", "A newer request for the same folder replaced it");
+    settle(earlier, "failed", "A newer request for the same folder replaced it");
   }
   const approval = { ...heldFor(HALF_HOUR, from, request), target, name, folder };
   folderApprovals.set(approval.id, approval);
@@ -67,15 +68,18 @@ export async function approveFolder(id: string): Promise<ActionResult> {
   if (!approval || isOver(approval)) {
     return { ok: false, error: "That request expired. Ask for the folder again." };
   }
-  const problem = await setFolder(approval).catch(errorText);
-  await settle(approval, problem ? "failed" : "done", problem ?? "Set on the computer");
+  const problem = await deciding(approval.requestId, async () => {
+    const problem = await setFolder(approval).catch(errorText);
+    settle(approval, problem ? "failed" : "done", problem ?? "Set on the computer");
+    return problem;
+  });
   if (problem) return { ok: false, error: problem };
   return { ok: true, message: `${approval.name} uses ${approval.folder} here now` };
 }
 
-export async function refuseFolder(id: string): Promise<void> {
+export function refuseFolder(id: string): void {
   const approval = take(folderApprovals, id);
-  if (approval) await settle(approval, "refused", "Refused on the computer");
+  if (approval) settle(approval, "refused", "Refused on the computer");
 }
 
 /** Answers why it can't be. */
@@ -98,6 +102,17 @@ async function setFolder({ target: { kind, id }, folder }: FolderApproval): Prom
   return null;
 }
 
-async function settle({ requestId }: FolderApproval, status: string, note: string): Promise<void> {
-  if (requestId) await store.settleFolderRequest(requestId, status, note);
+function settle({ requestId }: Pick<FolderApproval, "requestId">, status: string, note: string): void {
+  if (requestId) tellDecision({ of: "folder", requestId, status, note });
+}
+
+/** Holds for the user what was asked of this computer since the last look. */
+export async function takeFolderRequests(deviceId: string, now: number): Promise<void> {
+  const requests = await store.listFolderRequests({ deviceId, status: ["pending"] });
+  keepWaiting(folderApprovals, requests);
+  await takeUp("folder", requests, now, async ({ target, folder, requestedVia }, asked) => {
+    const from = requestedVia === "agent" ? "agentElsewhere" : "elsewhere";
+    const held = await askForFolder(target, folder, from, asked);
+    if (typeof held === "string") settle(asked, "failed", held);
+  });
 }

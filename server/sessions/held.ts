@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import type { FromElsewhere } from "./from-elsewhere.ts";
 
 // What somebody other than the user at this computer asks of it is held until the user allows or refuses it.
 
@@ -9,9 +10,6 @@ export const REQUESTER_TEXT = /* translated */ {
 };
 
 export type Requester = keyof typeof REQUESTER_TEXT;
-
-/** What was asked through the account, from `at` to `until`. */
-export type FromElsewhere = { requestId: string; at: number; until: number };
 
 /** Its times are milliseconds since 1970. */
 export type Held = {
@@ -47,4 +45,12 @@ export function take<T extends Held>(all: Map<string, T>, id: string): T | null 
   const held = all.get(id) ?? null;
   all.delete(id);
   return held;
+}
+
+/** Requests that were decided elsewhere no longer wait for the user here, as little as those that are over. */
+export function keepWaiting(all: Map<string, Held>, requests: readonly { id: string }[]): void {
+  const waiting = new Set(requests.map(({ id }) => id));
+  for (const held of all.values()) {
+    if (isOver(held) || (held.requestId && !waiting.has(held.requestId))) all.delete(held.id);
+  }
 }

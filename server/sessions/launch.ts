@@ -76,6 +76,10 @@ export function inLaunchQueue(launch: () => Promise<LaunchResult>): Promise<Laun
   return result;
 }
 
+/** For whoever asked from elsewhere: they hear also of a launch that broke off. */
+export const orWhyNot = (launch: Promise<LaunchResult>): Promise<LaunchResult> =>
+  launch.catch((failure) => ({ ok: false, error: errorText(failure) }));
+
 /** Starts an agent on the task. It answers once the agent is open, or with why it can't be. */
 export const startSession = (taskId: number, options: LaunchOptions): Promise<LaunchResult> =>
   inLaunchQueue(() => start(taskId, options));

@@ -117,7 +117,7 @@ async function readTask({ taskId }: Session): Promise<Task> {
 }
 
 /** Why the session can't be continued on the surface, or without one where it ran. */
-function resumeProblem(session: Session, target: Surface | null, reopen: boolean): string | null {
+export function resumeProblem(session: Session, target: Surface | null, reopen = false): string | null {
   const inTerminal = session.surface === "terminal";
   if (target === "cloud") return "A session can't move into the cloud. Start a new one there instead.";
   if (session.surface !== "cloud" && !runsHere(session.deviceId)) {

@@ -19,6 +19,7 @@ export async function approveLaunchAction(approvalId: string): Promise<ActionRes
 }
 
 export async function denyLaunchAction(approvalId: string): Promise<ActionResult> {
-  await (isFolderApproval(approvalId) ? refuseFolder(approvalId) : deny(approvalId));
+  if (isFolderApproval(approvalId)) refuseFolder(approvalId);
+  else deny(approvalId);
   return refreshAndAnswer();
 }

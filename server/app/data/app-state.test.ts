@@ -68,7 +68,7 @@ test("has a new version after each change, and none without one", async () => {
   const asked = await appState();
   expect(asked.approvals).toMatchObject([{ id, kind: "folder", title: "Work's workspace", folder: "/" }]);
   expect(asked.version).not.toBe(changed.version);
-  await refuseFolder(id);
+  refuseFolder(id);
   expect((await appState()).version).toBe(changed.version);
 
   updateDevice({ withoutAccount: true });

@@ -1,0 +1,122 @@
+import { isDeepStrictEqual } from "node:util";
+import { authState, computerAccessProblem } from "../account/connection.ts";
+import { signOut } from "../account/sign-out.ts";
+import { type DeviceConfig, deviceConfig, deviceFor, updateDevice } from "../device/config.ts";
+import { cleanDeviceName } from "../domain/computers.ts";
+import type { Device, OtherSession } from "../domain/types.ts";
+import { MODE } from "../process/mode.ts";
+import { processWide } from "../process/process-wide.ts";
+import { appVersion } from "../process/version.ts";
+import { store } from "../store/facade.ts";
+import { takeFolderRequests } from "./folder-requests.ts";
+import { tellUntold } from "./from-elsewhere.ts";
+import { takeLaunchRequests } from "./launch-requests.ts";
+import { reportOtherSessions } from "./outside.ts";
+
+const MINUTE = 60_000;
+
+const NOTHING_SENT = {
+  /** When the account last heard from this computer, in milliseconds. */
+  at: 0,
+  /** The computer's name in the account by then. */
+  name: null as string | null,
+  otherSessions: null as OtherSession[] | null,
+};
+
+const sent = processWide("account-sync", () => ({ ...NOTHING_SENT, folderFailureLogged: false }));
+
+/** Keeps this computer known to its account, and takes up what the account's other computers and agents ask of it. */
+export async function syncThisDevice(): Promise<void> {
+  if (MODE !== "desktop") return;
+  const state = await authState();
+  if (state?.aal !== "aal2" || (await computerAccessProblem())) return;
+  const deviceId = await registered(deviceFor(state.user.id), state.sessionId);
+  const now = Date.now();
+  if (now - sent.at > MINUTE && !(await giveSignOfLife(deviceId, now))) return;
+
+  await tellUntold();
+  try {
+    await takeFolderRequests(deviceId, now);
+  } catch (failure) {
+    if (!sent.folderFailureLogged) console.error("[ombrisk] folder requests", failure);
+    sent.folderFailureLogged = true;
+  }
+  await takeLaunchRequests({ ...deviceConfig(), deviceId }, now);
+}
+
+/** This computer's id in the account. Each sign-in claims it again. */
+async function registered(
+  { deviceId, claimedSession }: DeviceConfig,
+  signIn: string | null,
+): Promise<string> {
+  if (deviceId && (!signIn || signIn === claimedSession)) return deviceId;
+  if (deviceId && (await isClaimed(deviceId))) {
+    updateDevice({ claimedSession: signIn });
+    return deviceId;
+  }
+  const id = await store.registerDevice(deviceConfig().name, "windows");
+  updateDevice({ deviceId: id, claimedSession: signIn });
+  return id;
+}
+
+/** What the database raises itself. */
+const RAISED = "P0001";
+
+/** False when the account knows the computer no more. Without an answer it may still do, and tasks are bound to it. */
+async function isClaimed(deviceId: string): Promise<boolean> {
+  try {
+    await store.claimDevice(deviceId);
+    return true;
+  } catch (failure) {
+    if ((failure as { code?: string }).code === RAISED) return false;
+    throw failure;
+  }
+}
+
+/** False when the computer was signed out of the account from another one. */
+async function giveSignOfLife(deviceId: string, now: number): Promise<boolean> {
+  const row = await store.getDevice(deviceId);
+  if (!row || row.revokedAt) {
+    await forgetThisDevice();
+    return false;
+  }
+  const name = nameToSend(row);
+  const { remoteStart, remoteCode } = deviceConfig();
+  const otherSessions = await reportOtherSessions(now);
+  const hasNews = otherSessions && !isDeepStrictEqual(otherSessions, sent.otherSessions ?? row.otherSessions);
+  await store.updateDeviceRow(deviceId, {
+    lastSeen: true,
+    name,
+    remoteStart: remoteStart === row.remoteStart ? undefined : remoteStart,
+    remoteCode: remoteCode === row.remoteCode ? undefined : remoteCode,
+    appVersion: appVersion && appVersion !== row.appVersion ? appVersion : undefined,
+    otherSessions: hasNews ? otherSessions : undefined,
+  });
+  Object.assign(sent, {
+    at: now,
+    name: name ?? row.name,
+    otherSessions: otherSessions ?? sent.otherSessions,
+  });
+  return true;
+}
+
+/**
+ * The computer can be renamed here and in the account. A name that changed there since this computer last looked is
+ * taken over; otherwise its own is sent, if that differs.
+ */
+function nameToSend(row: Device): string | undefined {
+  const [there, here] = [cleanDeviceName(row.name), cleanDeviceName(deviceConfig().name)];
+  if (there === here) return undefined;
+  if (there && row.name !== sent.name) {
+    updateDevice({ name: there });
+    return undefined;
+  }
+  return here || undefined;
+}
+
+/** The next sign-in makes it a new computer. */
+async function forgetThisDevice(): Promise<void> {
+  updateDevice({ deviceId: null, claimedSession: null });
+  Object.assign(sent, NOTHING_SENT);
+  await signOut();
+}

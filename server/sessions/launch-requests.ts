@@ -1,0 +1,113 @@
+import { deviceIdFor } from "../agents/this-device.ts";
+import type { Decision, DeviceConfig } from "../device/config.ts";
+import { cut } from "../domain/text.ts";
+import type { LaunchRequest, Session, Task } from "../domain/types.ts";
+import { store } from "../store/facade.ts";
+import { type Approval, askForChanges, askToResume, askToStart, followRequests } from "./approvals.ts";
+import { type FromElsewhere, takeUp, tellDecision } from "./from-elsewhere.ts";
+import { type LaunchResult, orWhyNot, startSession } from "./launch.ts";
+import { changesProblem, requestChanges } from "./lifecycle.ts";
+import { plannedFolder, plannedSurface } from "./place.ts";
+import { resumeProblem, resumeSession } from "./resume.ts";
+
+/** This computer as the account knows it, with its own rules for what others ask of it. */
+type Asked = Pick<DeviceConfig, "remoteStart" | "remoteCode"> & { deviceId: string };
+
+/** Carries out what the account's other computers, the web app and agents ask of this one, holds it or refuses it. */
+export async function takeLaunchRequests(computer: Asked, now: number): Promise<void> {
+  const { deviceId } = computer;
+  const requests = await store.listLaunchRequests({ deviceId, status: ["pending"] });
+  followRequests(requests);
+  await takeUp("launch", requests, now, async (request, times) => {
+    const answer = await decide(request, times, computer);
+    if (answer) tellDecision({ of: "launch", requestId: request.id, ...answer });
+  });
+}
+
+/** Null while the request waits for the user of this computer. */
+type Answer = Pick<Decision, "status" | "sessionId" | "note"> | null;
+
+const denied = (note: string): Answer => ({ status: "denied", note });
+const failed = (note: string): Answer => ({ status: "failed", note });
+
+const outcomeOf = (result: LaunchResult): Answer =>
+  result.ok ? { status: "launched", sessionId: result.session.id } : failed(result.error);
+
+const heldOr = (approval: Approval | null): Answer =>
+  approval ? null : failed("That task can't run on this computer");
+
+async function decide(request: LaunchRequest, times: FromElsewhere, computer: Asked): Promise<Answer> {
+  const { kind, taskId, freshCode } = request;
+  const isFromAgent = request.requestedVia === "agent";
+  if (computer.remoteStart === "off") return denied("Taking sessions from elsewhere is off on this computer");
+  if (isFromAgent && kind !== "start") return denied("Agents ask for new sessions only");
+  if (computer.remoteCode !== false && (isFromAgent || !freshCode)) {
+    return denied("This computer takes sessions from elsewhere only with a two-factor code");
+  }
+  const task = await store.getTask(taskId);
+  if (!task) return failed("The task is gone");
+  if (task.agent === "human") return failed(`${task.key} is marked as yours`);
+  if (kind === "start") return start(request, task, times, computer);
+
+  const session = request.targetSessionId ? await store.getSession(request.targetSessionId) : null;
+  const isFromHere =
+    session?.taskId === taskId && session.agent === request.agent && session.deviceId === computer.deviceId;
+  if (!isFromHere) return failed("That session didn't run on this computer");
+  const goOn = kind === "resume" ? resume : change;
+  return goOn(request, task, session, times, computer);
+}
+
+async function start(
+  { agent, freshCode, ...request }: LaunchRequest,
+  task: Task,
+  times: FromElsewhere,
+  computer: Asked,
+): Promise<Answer> {
+  const { key, projectId, modelSettings } = task;
+  const project = projectId ? await store.getProject(projectId) : null;
+  const bound = deviceIdFor(task.deviceId, project?.deviceId);
+  if (bound && bound !== computer.deviceId) return failed(`${key} runs on another computer`);
+
+  const isFromAgent = request.requestedVia === "agent";
+  const surface = request.surface ?? plannedSurface(task, agent);
+  const folder = plannedFolder(task);
+  if (computer.remoteStart === "auto" && surface !== "cloud" && folder) {
+    const reason = freshCode ? "remote" : "remoteNoCode";
+    const expect = { key, agent, folder, surface, modelSettings };
+    const options = { agent, surface, reason: isFromAgent ? "agent" : reason, expect } as const;
+    return outcomeOf(await orWhyNot(startSession(task.id, options)));
+  }
+  const from = isFromAgent ? "agentElsewhere" : "elsewhere";
+  return heldOr(await askToStart(task, { agent, surface, from, request: times }));
+}
+
+async function resume(
+  { surface }: LaunchRequest,
+  task: Task,
+  session: Session,
+  times: FromElsewhere,
+  { remoteStart }: Asked,
+): Promise<Answer> {
+  const to = surface === "desktop" ? surface : null;
+  const problem = resumeProblem(session, to);
+  if (problem) return failed(problem);
+  if (remoteStart === "auto" && session.surface !== "cloud") {
+    return outcomeOf(await orWhyNot(resumeSession(session.id, to)));
+  }
+  return heldOr(await askToResume(session, task, to, times));
+}
+
+async function change(
+  { changes }: LaunchRequest,
+  task: Task,
+  session: Session,
+  times: FromElsewhere,
+  { remoteStart }: Asked,
+): Promise<Answer> {
+  const text = cut((changes ?? "").trim(), 20_000);
+  if (!text) return failed("No changes were written");
+  const problem = await changesProblem(session);
+  if (problem) return failed(problem);
+  if (remoteStart === "auto") return outcomeOf(await orWhyNot(requestChanges(session.id, text)));
+  return heldOr(await askForChanges(session, task, text, times));
+}
