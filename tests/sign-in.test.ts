@@ -1,11 +1,12 @@
 import { createHash, randomBytes } from "node:crypto";
 import { once } from "node:events";
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync } from "node:fs";
 import { type AddressInfo, createServer } from "node:net";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { type Cloud, startCloud } from "../tools/cloud/server.ts";
-import { type App, newFolder, startApp } from "./app.ts";
+import { type App, startApp } from "./app.ts";
+import { startSignedIn } from "./signed-in.ts";
 
 let cloud: Cloud;
 beforeAll(async () => {
@@ -15,22 +16,10 @@ afterAll(() => cloud.stop());
 
 const reachCloud = () => ({ SUPABASE_URL: cloud.url, SUPABASE_PUBLISHABLE_KEY: cloud.key });
 
-type Person = Parameters<Cloud["signIn"]>[0];
-
-/** A planner that reaches the cloud service, on a computer that keeps this person's sign-in. */
-async function startSignedIn(person: Person, device: Parameters<typeof newFolder>[0] = {}) {
-  const { stored, ...who } = await cloud.signIn(person);
-  const folder = newFolder({ withoutAccount: false, userId: who.id, ...device });
-  const session = join(folder, "data/session.json");
-  writeFileSync(session, JSON.stringify(stored));
-  const app = await startApp({ folder, env: reachCloud() });
-  return { ...app, ...who, session };
-}
-
 const lines = (from: number) => cloud.requests.slice(from).map(({ line }) => line);
 
 test("a page and an action ask once who is signed in", async () => {
-  const { request, actions } = await startSignedIn({ email: "ada@example.com" });
+  const { request, actions } = await startSignedIn(cloud, { email: "ada@example.com" });
   for (const ask of [() => request("/today"), () => actions.createTaskAction({ title: "Once" })]) {
     const before = cloud.requests.length;
     await ask();
@@ -41,7 +30,7 @@ test("a page and an action ask once who is signed in", async () => {
 
 test("a window that still shows another account changes nothing of this one", async () => {
   const other = await cloud.signIn({ email: "dora@example.com" });
-  const { id, request } = await startSignedIn({ email: "ada@example.com" });
+  const { id, request } = await startSignedIn(cloud, { email: "ada@example.com" });
   const fromWindowOf = (owner: string) =>
     request("/api/actions/createTaskAction", {
       method: "POST",
@@ -52,7 +41,7 @@ test("a window that still shows another account changes nothing of this one", as
 });
 
 test("while a code is due nobody sees or changes anything of the plan", async () => {
-  const { request, actions } = await startSignedIn({ email: "bob@example.com", code: "due" });
+  const { request, actions } = await startSignedIn(cloud, { email: "bob@example.com", code: "due" });
   for (const path of ["/today", "/settings/planning"]) {
     const page = await request(path);
     expect([path, page.status, page.headers.get("location")]).toEqual([path, 307, "/login/verify"]);
@@ -77,7 +66,11 @@ test("signing out ends what an agent may do here, also without the service", asy
   const sessionId = "0123456789abcdef";
   const hash = createHash("sha256").update(token).digest("hex");
   const entry = { sessionId, taskId: 7, issuedAt: "", expires: Date.now() + 60_000 };
-  const app = await startSignedIn({ email: "cleo@example.com" }, { sessionTokens: { [hash]: entry } });
+  const app = await startSignedIn(
+    cloud,
+    { email: "cleo@example.com" },
+    { device: { sessionTokens: { [hash]: entry } } },
+  );
   await cloud.database.query(
     `with task as (
         insert into public.tasks (user_id, id, title, created_at, updated_at) values ($1, 7, 'Sail', '', '')

@@ -7,11 +7,16 @@ import { store } from "../store/facade.ts";
 import { folderExtras, serverChoices } from "./extras.ts";
 import { localTools, publishTools, toolsCheckedAt } from "./tools.ts";
 
-/** This computer as the account's other computers see it. Without an account its id is the empty text. */
-export async function thisDevice(): Promise<Device> {
+/**
+ * This computer as the account's other computers see it. Without an account its id is the empty text. `listed` are the
+ * account's computers, where they have been read.
+ */
+export async function thisDevice(listed?: readonly Device[]): Promise<Device> {
   const { deviceId, name, remoteStart, remoteCode } = deviceConfig();
   const cloud = await usesCloud();
-  const row = deviceId && cloud ? await store.getDevice(deviceId).catch(() => null) : null;
+  const read = async (id: string) =>
+    listed ? listed.find((device) => device.id === id) : store.getDevice(id).catch(() => null);
+  const row = deviceId && cloud ? await read(deviceId) : null;
   return {
     id: deviceId ?? "",
     name: row?.name ?? name,

@@ -6,6 +6,7 @@ import type { Agent, AgentTools, Device, Outcome, Session } from "../../domain/t
 import { mcpUrl } from "../../process/address.ts";
 import { MODE } from "../../process/mode.ts";
 import { store } from "../../store/facade.ts";
+import { pagePlan } from "./page-plan.ts";
 
 /** A session that runs on the computer or waits for the user, with its task's key and title while there is one. */
 export type SessionBrief = Pick<Session, "id" | "status" | "agent" | "surface" | "startedAt"> & {
@@ -40,12 +41,12 @@ const SHOWN = 6;
 
 /** The user's computers with their agents and those agents' sessions. */
 export async function computersPage(): Promise<ComputersPage> {
-  const [account, listed, own, live] = await Promise.all([
+  const [account, listed, live] = await Promise.all([
     usesCloud(),
-    store.listDevices(),
-    MODE === "desktop" ? thisDevice() : null,
+    pagePlan.devices(),
     store.listSessions({ status: ["starting", "running", "finished"] }),
   ]);
+  const own = MODE === "desktop" ? await thisDevice(listed) : null;
   const here = own && !own.revokedAt && (own.id || !account) ? own : null;
   const others = listed.filter(({ id, revokedAt }) => !revokedAt && id !== own?.id);
   const defaultFirst = others.sort((one, other) => Number(other.isDefault) - Number(one.isDefault));

@@ -18,17 +18,17 @@ type ExecutionData = ExecutionContext & {
 export async function executionData(): Promise<ExecutionData> {
   const scan = lastFolderScan();
   const isLooking = !scan || !toolsCheckedAt();
-  const [projects, areas, listed, here] = await Promise.all([
+  const [projects, areas, listed] = await Promise.all([
     pagePlan.projects(),
     pagePlan.areas(),
     pagePlan.devices(),
-    MODE === "desktop" ? thisDevice() : null,
   ]);
   const current = listed.filter(({ revokedAt }) => !revokedAt);
-  if (!here) {
+  if (MODE !== "desktop") {
     return { devices: current, hereId: null, desktop: false, folders: null, isLooking: false };
   }
 
+  const here = await thisDevice(listed);
   const otherSessions = listed.find(({ id }) => id === here.id)?.otherSessions ?? [];
   // No page waits for it: the next one has what it finds.
   if (!scan || Date.now() - scan.at > MINUTE) refreshFolders();
