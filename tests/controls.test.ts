@@ -205,11 +205,7 @@ test("an unanswered request offers another computer, and older ones stay away on
         expiresAt: new Date(Date.now() + minutes * 60_000).toISOString(),
       });
       const requests = [request("c", "start", 8), request("b", "start", 7), request("a", "resume", 7)];
-      const { publishComputers, publishLaunchState } = window as unknown as Record<
-        string,
-        (of: object) => void
-      >;
-      publishComputers!([{ id: "atlas", lastSeenAt: null }]);
+      const { publishLaunchState } = window as unknown as Record<string, (of: object) => void>;
       publishLaunchState!({ requests });
     }, minutes);
   const chip = page.getByRole("status");

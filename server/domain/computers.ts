@@ -30,7 +30,10 @@ export function terminalName(setting: string): string {
 
 const ONLINE_MS = 120_000;
 
-export function deviceOnline(device: Device, now = Date.now()): boolean {
+export function deviceOnline(
+  device: Pick<Device, "lastSeenAt"> & Partial<Pick<Device, "revokedAt">>,
+  now = Date.now(),
+): boolean {
   return !device.revokedAt && device.lastSeenAt !== null && now - Date.parse(device.lastSeenAt) < ONLINE_MS;
 }
 

@@ -531,7 +531,7 @@ export type AppState = {
     | "note"
     | "expiresAt"
     | "decidedAt"
-  > & { taskKey: string | null; deviceName: string | null; createdAt: string })[];
+  > & { taskKey: string | null; taskTitle: string | null; deviceName: string | null; createdAt: string })[];
   codeFreshUntil: number | null;
   signedIn: boolean;
   /** Whose plan this is of: an account's user id, or "local". Null while somebody still has to sign in. */

@@ -11,13 +11,13 @@ import { removeLeftovers, replaceFile } from "../device/protected-files.ts";
 import { isUuid } from "../device/random-id.ts";
 import { oneLine } from "../domain/text.ts";
 import type { Area, Project } from "../domain/types.ts";
+import { WEBSITE } from "../domain/website.ts";
 import { MODE } from "../process/mode.ts";
 import { store } from "../store/facade.ts";
 
 /** The file in a linked folder by which the user's other computers recognise their copies of that folder. */
 const MARKER = "tavrenly.md";
 const LONGEST = 65_536;
-const WEBSITE = "https://tavrenly.example";
 
 type Named = { id: string; name: string };
 export type FolderMarker = { project: Named | null; area: Named | null };

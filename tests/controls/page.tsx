@@ -1,8 +1,14 @@
+import {
+  AppRouterContext,
+  type AppRouterInstance,
+} from "next/dist/shared/lib/app-router-context.shared-runtime";
 import { type ReactNode, useState } from "react";
 import { createRoot } from "react-dom/client";
+import { deviceOf } from "../../server/domain/records.testing.ts";
+import { ExecutionProvider } from "../../ui/sessions/execution.tsx";
 import { RequestStatus } from "../../ui/sessions/request-chip.tsx";
 import { ConfirmDialog, Dialog } from "../../ui/shell/dialog.tsx";
-import { publishComputers, publishLaunchState } from "../../ui/shell/live-state.ts";
+import { publishLaunchState } from "../../ui/shell/live-state.ts";
 import { Picker } from "../../ui/shell/picker.tsx";
 import { Popover, PopoverItem, usePopover } from "../../ui/shell/popover.tsx";
 import { ThemeSelector, ThemeSync, ThemeToggle } from "../../ui/shell/theme.tsx";
@@ -15,6 +21,11 @@ const computers = ["Atlas", "Borealis", "Cassini", "Dione"].map((label) => ({
   value: label.toLowerCase(),
   label,
 }));
+
+const atlas = [deviceOf("atlas")];
+
+/** There is no data to read again. */
+const router = { refresh: () => {} } as AppRouterInstance;
 
 /** Hears what React hands on from the things that float over the page. */
 function Row({ children }: { children: ReactNode }) {
@@ -102,7 +113,11 @@ function Page() {
           It can't be brought back.
         </ConfirmDialog>
       )}
-      <RequestStatus match={({ taskId }) => taskId === 7} />
+      <AppRouterContext value={router}>
+        <ExecutionProvider devices={atlas} hereId={null} desktop={false} folders={null}>
+          <RequestStatus match={({ taskId }) => taskId === 7} />
+        </ExecutionProvider>
+      </AppRouterContext>
       <ThemeSelector />
       <ThemeToggle />
       <ThemeSync />
@@ -111,7 +126,7 @@ function Page() {
   );
 }
 
-Object.assign(window, { publishComputers, publishLaunchState });
+Object.assign(window, { publishLaunchState });
 document.documentElement.dataset.theme = "dark";
 createRoot(document.querySelector("#page")!).render(
   location.search === "?report" ? (

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { NO_AGENT_TOOLS } from "../../server/domain/agents.ts";
 import { createTranslator } from "../../server/domain/translate.ts";
 import type { AgentTools, Device } from "../../server/domain/types.ts";
+import { computerOptions } from "./computer-picker.tsx";
 import { deviceState, type ExecutionContext, executionIssues, taskDevice } from "./execution.tsx";
 import { offeredNeeds } from "./needs-picker.tsx";
 
@@ -78,4 +79,22 @@ test("tools that computers report under two spellings are offered once", () => {
     ["notion", "able"],
     ["Sentry"],
   ]);
+});
+
+test("a task's computer is chosen among those with an id, and one that is gone can still be seen", () => {
+  const t = createTranslator("en");
+  const labels = (context: ExecutionContext, own: string | null, inherited: string | null) =>
+    computerOptions(context, own, inherited, t).map(({ label }) => label);
+  expect(labels(desktop, null, null)).toEqual(["Automatic", "usual", "able"]);
+  expect(labels(desktop, "gone", "able")).toEqual([
+    "Project's computer, able",
+    "usual",
+    "able",
+    "Unavailable computer",
+  ]);
+  expect(computerOptions(web, null, null, t)[2]).toEqual({
+    value: "able",
+    label: "able",
+    detail: "Offline · Claude Code",
+  });
 });

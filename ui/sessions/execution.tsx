@@ -1,6 +1,6 @@
 "use client";
 
-import { createContext, type ReactNode, useContext } from "react";
+import { createContext, type ReactNode, useContext, useEffect, useMemo } from "react";
 import { AGENT_LABEL, APP_LABEL, canRun, mcpReaches, surfaceOf } from "../../server/domain/agents.ts";
 import { deviceOnline } from "../../server/domain/computers.ts";
 import type { FoundFolders } from "../../server/domain/found-work.ts";
@@ -8,6 +8,7 @@ import { deviceWithNeeds, missingOn } from "../../server/domain/needs.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type { Agent, Device, Surface } from "../../server/domain/types.ts";
 import { useTranslation } from "../shell/language.tsx";
+import { useRefresh } from "../shell/refresh.ts";
 
 /** Where agents can work, as the frame around the page knows it. */
 export type ExecutionContext = {
@@ -24,11 +25,60 @@ const NOWHERE: ExecutionContext = { devices: [], hereId: null, desktop: false, f
 
 const Execution = createContext(NOWHERE);
 
+/** When the page read what it knows of the computers, or last asked for it. */
+const ReadAt = createContext({ time: 0 });
+
 export function ExecutionProvider({ children, ...context }: ExecutionContext & { children: ReactNode }) {
-  return <Execution value={context}>{children}</Execution>;
+  const { devices } = context;
+  // biome-ignore lint/correctness/useExhaustiveDependencies: every answer brings another list
+  const readAt = useMemo(() => ({ time: Date.now() }), [devices]);
+  return (
+    <Execution value={context}>
+      <ReadAt value={readAt}>{children}</ReadAt>
+    </Execution>
+  );
 }
 
 export const useExecution = () => useContext(Execution);
+
+/** The user's computers besides this one. */
+export function useOtherComputers(): Device[] {
+  const { devices, hereId } = useExecution();
+  return useMemo(() => devices.filter(({ id }) => id !== hereId), [devices, hereId]);
+}
+
+const MINUTE = 60_000;
+
+/**
+ * For whoever shows whether another computer is on: a sign of life changes nothing that pages follow, so meanwhile
+ * the page reads its data again once they are a minute old.
+ */
+export function useSignsOfLife(isShown = true): void {
+  const refresh = useRefresh();
+  const readAt = useContext(ReadAt);
+  const isWanted = useOtherComputers().length > 0 && isShown;
+  useEffect(() => {
+    if (!isWanted) return;
+    let timer: ReturnType<typeof setTimeout>;
+    const look = () => {
+      clearTimeout(timer);
+      if (document.visibilityState !== "visible") return;
+      const left = readAt.time + MINUTE - Date.now();
+      if (left <= 0) {
+        // Several may show it: one asks for all.
+        readAt.time = Date.now();
+        refresh();
+      }
+      timer = setTimeout(look, left > 0 ? left : MINUTE);
+    };
+    look();
+    document.addEventListener("visibilitychange", look);
+    return () => {
+      clearTimeout(timer);
+      document.removeEventListener("visibilitychange", look);
+    };
+  }, [isWanted, readAt, refresh]);
+}
 
 type TaskDevice = {
   device: Device | null;
@@ -55,6 +105,10 @@ export function taskDevice(
 
 export const useTaskDevice = (chosen: string | null, agent: Agent, needs?: readonly string[]): TaskDevice =>
   taskDevice(useExecution(), chosen, agent, needs);
+
+/** Whether there is a choice of computers, or was one when the task got its own. */
+export const useComputerChoice = (own: string | null): boolean =>
+  useExecution().devices.filter(({ id }) => id !== "").length > 1 || own !== null;
 
 export function deviceState(device: Device, hereId: string | null, t: Translator): string {
   if (device.id === hereId) return t("This computer");

@@ -4,7 +4,6 @@ import Link from "next/link";
 import { useState } from "react";
 import { deviceOnline } from "../../server/domain/computers.ts";
 import type { Translator } from "../../server/domain/translate.ts";
-import type { Device } from "../../server/domain/types.ts";
 import { send } from "../shell/events.ts";
 import { Icon, type IconName } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
@@ -14,10 +13,10 @@ import {
   requestShown,
   statusAt,
   useClock,
-  useComputer,
   useLaunchState,
 } from "../shell/live-state.ts";
 import { cx } from "../shell/ui.tsx";
+import { useOtherComputers, useSignsOfLife } from "./execution.tsx";
 
 type Words = { text: string; title: string };
 
@@ -72,8 +71,6 @@ const ICONS: Record<string, IconName> = {
 type ChipProps = {
   request: LaunchRequestView;
   now: number;
-  /** The one that was asked, when it is known. */
-  computer?: Device;
   /** Leads to the session that was started. */
   link?: boolean;
   className?: string;
@@ -81,11 +78,13 @@ type ChipProps = {
 };
 
 /** How a request to another computer stands. */
-function RequestChip({ request, now, computer, link = true, className, onClose }: ChipProps) {
+export function RequestChip({ request, now, link = true, className, onClose }: ChipProps) {
   const t = useTranslation();
   const { kind, taskId, agent, deviceId, sessionId } = request;
   const status = statusAt(request, now);
   const isPending = status === "pending";
+  const computer = useOtherComputers().find(({ id }) => id === deviceId);
+  useSignsOfLife(isPending);
   const { text, title } = wordsOf(request, now, !!computer && !deviceOnline(computer, now), t);
   const tryAnother = () =>
     send("tavrenly:remote-start", {
@@ -146,12 +145,11 @@ type StatusProps = {
 export function RequestStatus({ match, link, className }: StatusProps) {
   const now = useClock();
   const request = useLaunchState().requests.find(match);
-  const computer = useComputer(request?.deviceId);
   const [, drawAgain] = useState({});
   if (!request || !requestShown(request, now)) return null;
   const dismiss = () => {
     dismissRequest(request.id);
     drawAgain({});
   };
-  return <RequestChip {...{ request, now, computer, link, className }} onClose={dismiss} />;
+  return <RequestChip {...{ request, now, link, className }} onClose={dismiss} />;
 }

@@ -2,16 +2,24 @@
 
 import { AGENT_LABEL, AGENTS, APP_LABEL } from "../../server/domain/agents.ts";
 import type { Translator } from "../../server/domain/translate.ts";
-import type { Agent, AgentTools } from "../../server/domain/types.ts";
+import type { Agent, AgentTools, RemoteStart } from "../../server/domain/types.ts";
+import { useDeviceSetting } from "../sessions/device-setting.ts";
+import { fromElsewhereText, remoteStartOptions } from "../sessions/remote-start.ts";
 import { AgentIcon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
-import { OpenComputersLink, SettingsRow, SettingsSection } from "./blocks.tsx";
+import { Segmented, Switch } from "../shell/ui.tsx";
+import { OpenComputersLink, SettingsNote, SettingsRow, SettingsSection } from "./blocks.tsx";
 import { DeviceText } from "./device-fields.tsx";
 
 type Programs = Pick<AgentTools, "cli" | "app">;
 
+/** What it does with sessions that are asked for from elsewhere. */
+type Elsewhere = { remoteStart: RemoteStart; remoteCode: boolean };
+
 type ComputerProps = {
   name: string;
+  /** Null without an account, where nobody can ask. */
+  elsewhere: Elsewhere | null;
   /** Whether this computer's files are protected by a key from the system. */
   encrypted: boolean;
   /** The agents' programs here; null before the first look. */
@@ -19,7 +27,7 @@ type ComputerProps = {
 };
 
 /** What this computer is called, and which agents it has. */
-export function ComputerSettings({ name, encrypted, found }: ComputerProps) {
+export function ComputerSettings({ name, elsewhere, encrypted, found }: ComputerProps) {
   const t = useTranslation();
   return (
     <>
@@ -37,6 +45,7 @@ export function ComputerSettings({ name, encrypted, found }: ComputerProps) {
         <SettingsRow label={t("Name")}>
           <DeviceText name="name" label={t("This computer's name")} stored={name} maxLength={80} />
         </SettingsRow>
+        {elsewhere && <FromElsewhere {...elsewhere} />}
       </SettingsSection>
 
       <SettingsSection
@@ -53,6 +62,24 @@ export function ComputerSettings({ name, encrypted, found }: ComputerProps) {
           </SettingsRow>
         ))}
       </SettingsSection>
+    </>
+  );
+}
+
+function FromElsewhere({ remoteStart, remoteCode }: Elsewhere) {
+  const t = useTranslation();
+  const [mode, setMode] = useDeviceSetting("remoteStart", remoteStart);
+  const [needsCode, setNeedsCode] = useDeviceSetting("remoteCode", remoteCode);
+  return (
+    <>
+      <SettingsRow label={t("From elsewhere")}>
+        <Segmented value={mode} options={remoteStartOptions(t)} onChange={setMode} />
+      </SettingsRow>
+      <SettingsRow label={t("Two-factor code")}>
+        <span className="flex-1">{needsCode ? t("Needed to ask") : t("Not needed")}</span>
+        <Switch on={needsCode} onChange={setNeedsCode} label={t("Ask for a two-factor code")} />
+      </SettingsRow>
+      <SettingsNote>{fromElsewhereText(mode, needsCode, "here", t)}</SettingsNote>
     </>
   );
 }

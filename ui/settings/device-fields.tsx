@@ -1,6 +1,5 @@
-import type { DeviceSettings } from "../../server/app/actions/computers.ts";
 import { actions } from "../actions.ts";
-import { useAction, useOptimisticValue } from "../shell/action.ts";
+import { useAction } from "../shell/action.ts";
 import { useDraft } from "../shell/kept-text.ts";
 import { isEnter } from "../shell/text-fields.tsx";
 
@@ -32,18 +31,4 @@ export function DeviceText({ name, label, stored, maxLength }: TextProps) {
       onKeyDown={(event) => isEnter(event) && event.currentTarget.blur()}
     />
   );
-}
-
-type Value<Name extends keyof DeviceSettings> = DeviceSettings[Name];
-
-/** One of this computer's settings, shown as chosen while it is being saved. */
-export function useDeviceSetting<Name extends keyof DeviceSettings>(name: Name, stored: Value<Name>) {
-  const { run } = useAction();
-  const [value, show] = useOptimisticValue(stored);
-  const choose = (next: Value<Name>) =>
-    run(() => {
-      show(next);
-      return actions.updateDeviceSettingsAction({ [name]: next });
-    });
-  return [value, choose] as const;
 }

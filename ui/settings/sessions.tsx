@@ -1,10 +1,11 @@
 "use client";
 
 import { terminalsOn } from "../../server/domain/computers.ts";
+import { useDeviceSetting } from "../sessions/device-setting.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { Segmented, Switch } from "../shell/ui.tsx";
 import { SettingsNote, SettingsRow, SettingsSection } from "./blocks.tsx";
-import { DeviceText, useDeviceSetting } from "./device-fields.tsx";
+import { DeviceText } from "./device-fields.tsx";
 
 type SessionProps = {
   device: { terminal: string; claudeCommand: string; codexCommand: string; trustFolders: boolean };

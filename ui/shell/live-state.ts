@@ -1,5 +1,5 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
-import type { AppState, Device } from "../../server/domain/types.ts";
+import type { AppState } from "../../server/domain/types.ts";
 import { send } from "./events.ts";
 
 /** One request to start, resume or change a session on another computer. */
@@ -10,7 +10,6 @@ export type LaunchState = {
   requests: LaunchRequestView[];
   /** Until when the last two-factor code counts as fresh. */
   codeFreshUntil: number | null;
-  computers: Device[];
   /** The agents' questions that wait for an answer. */
   asks: AppState["asks"];
 };
@@ -18,7 +17,7 @@ export type LaunchState = {
 const OPTIMISTIC_FOR = 60_000;
 const SHOWN_AFTER = 600_000;
 
-const EMPTY: LaunchState = { requests: [], codeFreshUntil: null, computers: [], asks: [] };
+const EMPTY: LaunchState = { requests: [], codeFreshUntil: null, asks: [] };
 
 let state = EMPTY;
 let listed: LaunchRequestView[] = [];
@@ -57,10 +56,6 @@ export function noteSentRequest(view: LaunchRequestView): void {
 /** Asks the server for the state now. */
 export const pollLaunchState = () => send("tavrenly:poll-state");
 
-export function publishComputers(computers: Device[]): void {
-  if (computers !== state.computers) change({ computers });
-}
-
 /** Who dismisses it draws itself again. */
 export const dismissRequest = (id: string) => void dismissed.add(id);
 
@@ -83,11 +78,6 @@ function subscribe(tell: () => void): () => void {
 export const launchState = () => state;
 
 export const useLaunchState = () => useSyncExternalStore(subscribe, launchState, () => EMPTY);
-
-export function useComputer(id: string | null | undefined): Device | undefined {
-  const { computers } = useLaunchState();
-  return computers.find((computer) => computer.id === id);
-}
 
 /** The time, read anew every `period` milliseconds. What the server draws too begins with the page's own time. */
 export function useClock(period = 15_000, ofPage?: number): number {

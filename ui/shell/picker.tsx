@@ -23,6 +23,8 @@ type PickerProps = {
   values: string[];
   options: readonly PickerOption[];
   onChange: (values: string[]) => void;
+  /** Hears when the list opens and closes. */
+  onToggle?: (open: boolean) => void;
   multiple?: boolean;
   /** Hands the values over when the list closes, not at every choice. */
   deferred?: boolean;
@@ -50,9 +52,14 @@ export function Picker(props: PickerProps) {
   const [draft, setDraft] = useState(props.values);
   const values = open && deferred ? draft : props.values;
 
+  function toggle(open: boolean) {
+    setOpen(open);
+    props.onToggle?.(open);
+  }
+
   function close(returnFocus = false) {
     if (deferred && !same(draft, props.values)) props.onChange(draft);
-    setOpen(false);
+    toggle(false);
     if (returnFocus) field.current?.focus();
   }
 
@@ -88,7 +95,7 @@ export function Picker(props: PickerProps) {
         onClick={() => {
           if (open) return close();
           setDraft(props.values);
-          setOpen(true);
+          toggle(true);
         }}
       >
         {content ?? (

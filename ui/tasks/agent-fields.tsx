@@ -4,8 +4,9 @@ import { isLiveSession } from "../../server/domain/sessions.ts";
 import type { Agent, Area, Project, Session, Surface, Task } from "../../server/domain/types.ts";
 import { agentUseLine, hasUse } from "../../server/domain/usage.ts";
 import { actions } from "../actions.ts";
+import { ComputerPicker } from "../sessions/computer-picker.tsx";
 import { DoerIcon } from "../sessions/doer.tsx";
-import { useExecution, useExecutionIssues } from "../sessions/execution.tsx";
+import { useComputerChoice, useExecution, useExecutionIssues } from "../sessions/execution.tsx";
 import { FolderField } from "../sessions/folder-field.tsx";
 import { taskWorkspace } from "../sessions/folders.ts";
 import { Issues } from "../sessions/issues.tsx";
@@ -98,6 +99,19 @@ function AgentSettings({ task, ctx, project, agent, sessionAction, save }: Agent
   const inTerminal = !runIn || runIn === "terminal";
   return (
     <>
+      {useComputerChoice(task.deviceId) && (
+        <FieldRow label={t("Computer")}>
+          <ComputerPicker
+            own={task.deviceId}
+            inherited={project?.deviceId ?? null}
+            agent={agent}
+            needs={needs}
+            trigger="value"
+            // Another computer may offer other models.
+            onChange={(chosen) => save({ deviceId: chosen, modelSettings: null })}
+          />
+        </FieldRow>
+      )}
       <FieldRow label={t("Run in")}>
         <Choice
           unset={!runIn}

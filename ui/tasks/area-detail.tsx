@@ -5,7 +5,7 @@ import type { Area, Device, Project } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { AreaWorkspace } from "../sessions/area-workspace.tsx";
 import { DoerIcon } from "../sessions/doer.tsx";
-import { deviceState, useExecution } from "../sessions/execution.tsx";
+import { deviceState, useExecution, useSignsOfLife } from "../sessions/execution.tsx";
 import { folderName, useTavrenlyFolder } from "../sessions/folders.ts";
 import { useAction } from "../shell/action.ts";
 import { AreaMark, Icon } from "../shell/icons.tsx";
@@ -26,6 +26,7 @@ type AreaProps = {
 export function AreaDetail({ area, projects: all, className, onClose }: AreaProps) {
   const t = useTranslation();
   const { devices, desktop } = useExecution();
+  useSignsOfLife();
   const projects = all.filter(({ areaId }) => areaId === area.id);
   return (
     <aside className={cx("panel basis-85 max-lg:basis-75", className)} aria-label={t("Area details")}>

@@ -1,7 +1,8 @@
 import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL, DOER_LABEL, surfaceOf } from "../../server/domain/agents.ts";
 import type { Agent, Doer, Surface } from "../../server/domain/types.ts";
+import { ComputerPicker } from "../sessions/computer-picker.tsx";
 import { DoerIcon, doerItems } from "../sessions/doer.tsx";
-import { useExecutionIssues, useTaskDevice } from "../sessions/execution.tsx";
+import { useComputerChoice, useExecutionIssues, useTaskDevice } from "../sessions/execution.tsx";
 import { Issues } from "../sessions/issues.tsx";
 import { ModelChips, useModelProblem } from "../sessions/model-chips.tsx";
 import { NeedsPicker } from "../sessions/needs-picker.tsx";
@@ -35,12 +36,23 @@ export function AgentChoices({ values, choose }: AgentProps) {
 
 /** Where the agent runs, what it needs there and with which model it works. */
 function AgentSettings({ agent, values, choose }: AgentProps & { agent: Agent }) {
-  const { runIn, runsOn, needs, modelSettings, project } = values;
+  const { runIn, deviceId, runsOn, needs, modelSettings, project } = values;
   const issues = useExecutionIssues(runsOn, agent, runIn, needs);
   const modelProblem = useModelProblem(agent, runsOn, needs, runIn, modelSettings);
   return (
     <>
       <RunInMenu agent={agent} values={values} choose={choose} />
+      {useComputerChoice(deviceId) && (
+        <ComputerPicker
+          trigger="chip"
+          own={deviceId}
+          inherited={project?.deviceId ?? null}
+          agent={agent}
+          needs={needs}
+          // Another computer may offer other models.
+          onChange={(chosen) => choose({ deviceId: chosen, modelSettings: undefined }, false)}
+        />
+      )}
       <NeedsPicker
         trigger="chip"
         values={needs}

@@ -29,7 +29,7 @@ export type Choices = {
   weekly?: boolean;
   agent?: Doer | null;
   runIn?: Surface | null;
-  deviceId?: string;
+  deviceId?: string | null;
   needs?: string[];
   modelSettings?: ModelSelection | null;
   /** The project that the model was chosen for: another may have another computer. */

@@ -9,7 +9,7 @@ import { SessionPlan, SessionReport } from "../sessions/report.tsx";
 import { RequestStatus } from "../sessions/request-chip.tsx";
 import { Icon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
-import { useClock, useComputer } from "../shell/live-state.ts";
+import { useClock } from "../shell/live-state.ts";
 import { cx, Dot } from "../shell/ui.tsx";
 import type { PartProps } from "./part-props.ts";
 import { SessionActions } from "./session-actions.tsx";
@@ -20,7 +20,7 @@ export function SessionCard(parts: PartProps) {
   const t = useTranslation();
   const { task, ctx, work, report, pager } = parts;
   const { session, events, pending, elsewhere, asksTrust } = work;
-  const computer = useComputer(session?.deviceId)?.name ?? t("its computer");
+  const computer = work.computer ?? t("its computer");
   if (!session) return null;
   const live = isLiveSession(session);
   const agent = agentOf(task, ctx.projects.find(({ id }) => id === task.projectId)?.agent);

@@ -17,6 +17,7 @@ const NONE: KnownWork = {
   pending: [],
   agentUse: NO_USE,
   elsewhere: false,
+  computer: null,
   changesOk: false,
   changesVia: null,
   asksTrust: false,

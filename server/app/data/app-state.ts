@@ -63,6 +63,7 @@ export async function appState(): Promise<AppState> {
   const isOver = (expiresAt: string) => Date.parse(expiresAt) <= now;
   const open = asks.filter(({ expiresAt }) => !isOver(expiresAt));
   const here = await Promise.all(open.map(askedHere));
+  const taskOf = ({ taskId }: LaunchRequest) => tasks.find(({ id }) => id === taskId);
 
   return {
     version,
@@ -92,7 +93,8 @@ export async function appState(): Promise<AppState> {
       kind: request.kind,
       taskId: request.taskId,
       agent: request.agent,
-      taskKey: tasks.find(({ id }) => id === request.taskId)?.key ?? null,
+      taskKey: taskOf(request)?.key ?? null,
+      taskTitle: taskOf(request)?.title ?? null,
       targetSessionId: request.targetSessionId,
       sessionId: request.sessionId,
       deviceId: request.deviceId,

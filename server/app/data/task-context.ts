@@ -83,6 +83,8 @@ export type TaskWork = {
   agentUse: AgentUse;
   /** The session belongs to another computer. */
   elsewhere: boolean;
+  /** That computer's name, while the account knows it. */
+  computer: string | null;
   /** Whether the session takes written changes from this computer. */
   changesOk: boolean;
   /** The other computer that they can be sent to instead. */
@@ -101,10 +103,12 @@ export async function taskWork(taskId: number): Promise<TaskWork> {
   ]);
   const [session = null] = sessions;
   const reports = reportsOf.get(taskId) ?? [];
-  const [events, pending, project] = await Promise.all([
+  const elsewhere = session !== null && !(MODE === "desktop" && runsHere(session.deviceId));
+  const [events, pending, project, computer] = await Promise.all([
     session ? store.sessionEvents(session.id) : [],
     session ? store.pendingImages([session.id]) : new Map<string, Attachment[]>(),
     task?.projectId ? store.getProject(task.projectId) : null,
+    elsewhere && session.deviceId ? store.getDevice(session.deviceId) : null,
   ]);
   const changes = { task, live: sessions.some(isLiveSession), newest: reports[0] };
   return {
@@ -114,7 +118,8 @@ export async function taskWork(taskId: number): Promise<TaskWork> {
     reports,
     pending: pending.get(session?.id ?? "") ?? [],
     agentUse: sessions.map(sessionUse).reduce(addUse, NO_USE),
-    elsewhere: session !== null && !(MODE === "desktop" && runsHere(session.deviceId)),
+    elsewhere,
+    computer: computer?.name ?? null,
     changesOk: session !== null && !changesProblemIn(session, changes),
     changesVia: session && changesViaIn(session, changes),
     asksTrust: task !== null && asksTrust(task, project, session),

@@ -13,6 +13,7 @@ import notes from "./notes.json" with { type: "json" };
 import onboarding from "./onboarding.json" with { type: "json" };
 import projects from "./projects.json" with { type: "json" };
 import quickAdd from "./quick-add.json" with { type: "json" };
+import remote from "./remote.json" with { type: "json" };
 import roadmap from "./roadmap.json" with { type: "json" };
 import rules from "./rules.json" with { type: "json" };
 import { sentenceTranslator } from "./sentences.ts";
@@ -48,6 +49,7 @@ const rooms: Record<string, string>[] = [
   onboarding,
   projects,
   quickAdd,
+  remote,
   roadmap,
   rules,
   sessions,

@@ -12,7 +12,6 @@ import { resumeSessionOrAsk, startSessionOrAsk } from "../../sessions/start.ts";
 import { useAction } from "../../shell/action.ts";
 import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
-import { useComputer } from "../../shell/live-state.ts";
 import { Button } from "../../shell/ui.tsx";
 
 type Action = ReturnType<typeof useAction>;
@@ -50,8 +49,9 @@ type ButtonsProps = Pick<ActionsProps, "item" | "questions"> & {
 
 function Buttons({ item, questions, action: { run, pending }, write }: ButtonsProps) {
   const t = useTranslation();
-  const { desktop } = useExecution();
-  const elsewhere = useComputer(item.deviceId) !== undefined;
+  const { desktop, hereId } = useExecution();
+  // The account knows its name, also once it is signed out.
+  const elsewhere = item.device !== null && item.deviceId !== hereId;
   const { id, agent, surface, status, url, canRequestChanges } = item;
   const computer = item.device ?? t("its computer");
   const live = isLiveSession(item);

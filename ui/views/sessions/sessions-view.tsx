@@ -18,6 +18,7 @@ import { usePacked } from "../../shell/use-packed.ts";
 import { useNow } from "../use-now.ts";
 import { SessionDetail } from "./detail.tsx";
 import { OutsideSessionRow, outsideTitle } from "./outside.tsx";
+import { SentRequests } from "./sent-requests.tsx";
 import { SessionRow } from "./session-row.tsx";
 import { SHORT_AGENT } from "./words.ts";
 
@@ -74,6 +75,7 @@ export function SessionsView({ data }: { data: Packed<SessionsData> }) {
           {startable.length > 0 && <StartMenu tasks={startable} />}
         </ViewHeader>
         <div ref={list} className="scroll rows">
+          <SentRequests />
           {groups.map((group) => (
             <section key={group.id} aria-label={t(group.name)}>
               <GroupHead

@@ -49,11 +49,13 @@ const VIEWS: Record<SettingsSectionId, () => ReactNode> = {
   planning: async () => <PlanningSettings settings={await store.getSettings()} />,
   preferences: async () => <PreferencesSettings preferences={await store.listPreferences()} />,
   async computer() {
-    const { checkedAt, agents } = await thisDevice();
+    const [{ checkedAt, agents }, auth] = await Promise.all([thisDevice(), authState()]);
+    const { name, remoteStart, remoteCode } = deviceConfig();
     const programs = ({ cli, app }: AgentTools) => ({ cli, app });
     return (
       <ComputerSettings
-        name={deviceConfig().name}
+        name={name}
+        elsewhere={auth && { remoteStart, remoteCode }}
         encrypted={encryptedAtRest()}
         found={checkedAt ? { claude: programs(agents.claude), codex: programs(agents.codex) } : null}
       />
