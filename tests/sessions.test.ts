@@ -62,7 +62,7 @@ test("a permission that an agent stops waiting for is no longer asked here", asy
   await expect.poll(() => heard("start_task")).toHaveLength(1);
   const starts = readFileSync(join(app.folder, "stand-ins/started.jsonl"), "utf8").split("\n");
   // The agent before it may still be ending.
-  const started = starts.find((start) => start.startsWith('{"program":"claude"'))!;
+  const started = starts.find((start) => start.startsWith('{"program":"claude","args":["--mcp'))!;
   const token = /"OMBRISK_TOKEN":"(tns_[\w-]+)"/.exec(started)![1];
   const [, session] = /session ([0-9a-f]{16})/.exec(started)!;
   const hook = spawn("curl", [
