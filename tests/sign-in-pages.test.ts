@@ -46,6 +46,10 @@ async function goTo(page: Page, path: string) {
   await answersInput(page);
 }
 
+/** Where these pages send whoever belongs on another. */
+const sendsOn = (...paths: string[]) =>
+  Promise.all(paths.map(async (path) => (await app.request(path)).headers.get("location")));
+
 /** Has the page ask at once what has changed. */
 const follow = (page: Page) => page.evaluate(() => window.dispatchEvent(new Event("tavrenly:poll-state")));
 
@@ -60,6 +64,9 @@ async function openLink(page: Page): Promise<string> {
 }
 
 test("a new account opens with its e-mailed link, gets an authenticator and asks for its code from then on", async () => {
+  expect(
+    await sendsOn("/login/verify?next=%2Fsettings%2Faccount", "/login/setup?next=%2Fsettings%2Fsecurity"),
+  ).toEqual(["/login", "/login?next=%2Fsettings%2Fsecurity"]);
   const page = await app.open("/login");
   await button(page, "Create an account").click();
   await fill(page, { Email: "eve@example.com", "Password again": PASSWORD });
@@ -90,10 +97,20 @@ test("a new account opens with its e-mailed link, gets an authenticator and asks
   await leave(page);
   await signIn(page, "eve@example.com");
   await heading(page, "Two-factor code");
-  expect((await app.request("/today")).headers.get("location")).toBe("/login/verify");
+  expect(await sendsOn("/today", "/login", "/login/new-password", "/login/setup?add=1")).toEqual([
+    "/login/verify",
+    "/login/verify",
+    "/login/verify?next=/login/new-password",
+    "/login/verify",
+  ]);
   await page.keyboard.type(codeOf(key));
   await page.keyboard.press("Enter");
   await page.waitForURL("/today");
+  expect(await sendsOn("/login", "/login/verify?next=%2Fsettings%2Faccount", "/login/setup")).toEqual([
+    "/today",
+    "/settings/account",
+    "/settings/security",
+  ]);
 });
 
 test("the waiting window goes on when Google or a reset link was opened in a browser", async () => {

@@ -20,9 +20,15 @@ export function safeNext(target: string | null | undefined): string {
   return target && (TARGETS.includes(target) || CONSENT.test(target)) ? target : HOME;
 }
 
-export function withNext(path: string, target: string | null | undefined): string {
+/** The same for who wants to go elsewhere than everybody. */
+export function ownNext(target: string | null | undefined): string | undefined {
   const next = safeNext(target);
-  return next === HOME ? path : `${path}?next=${encodeURIComponent(next)}`;
+  return next === HOME ? undefined : next;
+}
+
+export function withNext(path: string, target: string | null | undefined): string {
+  const next = ownNext(target);
+  return next ? `${path}?next=${encodeURIComponent(next)}` : path;
 }
 
 /** Where an e-mailed link or Google sends the browser back to. */

@@ -27,8 +27,11 @@ export async function plannerGate(): Promise<void> {
   await orSayWhy(planInWindow);
 }
 
+/** Who is signed in, for the pages of signing in: where nobody can tell, they say so and offer to sign out. */
+export const visitor = () => orSayWhy(authState);
+
 /** The framework keeps a failure's message from the browser, but not its digest: the page in its place shows that. */
-export async function orSayWhy<T>(read: () => Promise<T>): Promise<T> {
+async function orSayWhy<T>(read: () => Promise<T>): Promise<T> {
   try {
     return await read();
   } catch (failure) {

@@ -1,6 +1,5 @@
 "use client";
 
-import { useRouter } from "next/navigation";
 import { type ComponentProps, type FormEvent, useState } from "react";
 import type { AccountInfo } from "../../server/app/data/account.ts";
 import { actions } from "../actions.ts";
@@ -22,7 +21,6 @@ export function SecuritySettings({ account }: { account: AccountInfo }) {
 
 function Authenticators({ account: { mfaEnabled, factors, backupCodes } }: { account: AccountInfo }) {
   const t = useTranslation();
-  const { push } = useRouter();
   const { pending, run } = useAction();
   /** The one that is being removed, with a code of another. */
   const [removed, setRemoved] = useState<{ id: string; code: string } | null>(null);
@@ -96,7 +94,9 @@ function Authenticators({ account: { mfaEnabled, factors, backupCodes } }: { acc
         </span>
         <Button
           size="sm"
-          onClick={() => push(mfaEnabled ? "/login/setup?add=1" : "/login/setup?next=%2Fsettings%2Fsecurity")}
+          onClick={() =>
+            location.assign(mfaEnabled ? "/login/setup?add=1" : "/login/setup?next=%2Fsettings%2Fsecurity")
+          }
         >
           {mfaEnabled ? t("Add authenticator") : t("Set up 2FA")}
         </Button>

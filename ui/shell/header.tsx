@@ -109,7 +109,7 @@ export function AppHeader({ email, children }: { email: string | null; children:
           {email ? (
             <AccountMenu email={email} />
           ) : (
-            // The window loads anew: nothing of this plan may wait in it for the next.
+            // A link of the browser's own: what is being typed is kept as the window loads anew.
             <a
               className="btn ghost"
               href="/login"

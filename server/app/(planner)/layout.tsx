@@ -1,5 +1,4 @@
 import { headers } from "next/headers.js";
-import Link from "next/link";
 import type { ReactNode } from "react";
 import { DisplayChooserHost } from "../../../ui/notes/display-chooser.tsx";
 import { NoteLayoutMenu } from "../../../ui/notes/layout-menu.tsx";
@@ -54,9 +53,9 @@ export default async function PlannerLayout({ children }: { children: ReactNode 
             {t(
               "Your planner and MCP are ready. Set up two-factor sign-in when you want to start sessions on your computers.",
             )}{" "}
-            <Link href="/login/setup?next=%2Fsettings%2Fsecurity" prefetch={false} className="link">
+            <a href="/login/setup?next=%2Fsettings%2Fsecurity" className="link">
               {t("Set up 2FA")}
-            </Link>
+            </a>
           </p>
         )}
         <Sidebar {...shell} Workspace={execution.desktop ? AreaWorkspace : undefined} />

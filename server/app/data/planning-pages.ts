@@ -1,18 +1,12 @@
 import { parseLocal, toDateStr } from "../../domain/dates.ts";
 import { urgencyOf } from "../../domain/tasks.ts";
 import type { Task, TaskStatus } from "../../domain/types.ts";
+import { type QueryValue, textOf } from "../query.ts";
 
 /* What the pages that show the plan in time share. */
 
-/** What stands in a page's address. */
-export type Query<Key extends string> = Promise<{ [key in Key]?: string | string[] }>;
-
-type Value = string | string[] | undefined;
-
-export const textOf = (value: Value): string | null => (typeof value === "string" ? value : null);
-
 /** The day that an address names. One past its month's end is a day of the next month. */
-export function dayOf(value: Value): string | null {
+export function dayOf(value: QueryValue): string | null {
   const text = textOf(value);
   return text && /^\d{4}-\d\d-\d\d$/.test(text) ? toDateStr(parseLocal(text)) : null;
 }

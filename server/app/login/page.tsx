@@ -4,11 +4,10 @@ import { Button } from "../../../ui/shell/ui.tsx";
 import { AuthShell } from "../../../ui/sign-in/auth-shell.tsx";
 import { Divider } from "../../../ui/sign-in/form.tsx";
 import { LoginForm } from "../../../ui/sign-in/login-form.tsx";
-import { authState } from "../../account/connection.ts";
-import { googleSignIn, nextStep, takeNext, withNext } from "../../account/routing.ts";
+import { googleSignIn, nextStep, ownNext, takeNext, withNext } from "../../account/routing.ts";
 import { MODE } from "../../process/mode.ts";
-import { type Query, textOf } from "../data/planning-pages.ts";
-import { orSayWhy } from "../gate.ts";
+import { visitor } from "../gate.ts";
+import { type Query, textOf } from "../query.ts";
 import { getTranslation } from "../translation.ts";
 import {
   continueWithoutAccountAction,
@@ -17,7 +16,6 @@ import {
   signInWithGoogleAction,
   signUpAction,
 } from "./actions.ts";
-import { targetOf } from "./target.ts";
 
 export async function generateMetadata(): Promise<Metadata> {
   const t = await getTranslation();
@@ -28,10 +26,10 @@ export async function generateMetadata(): Promise<Metadata> {
 type Props = { searchParams: Query<"next" | "error" | "confirmed" | "create"> };
 
 export default async function LoginPage({ searchParams }: Props) {
-  const [t, state, query] = await Promise.all([getTranslation(), orSayWhy(authState), searchParams]);
+  const [t, state, query] = await Promise.all([getTranslation(), visitor(), searchParams]);
   const isDesktop = MODE === "desktop";
   // The desktop's window goes on to what a link or Google left for it.
-  const next = isDesktop ? undefined : targetOf(query.next);
+  const next = isDesktop ? undefined : ownNext(textOf(query.next));
   const step = nextStep(state);
   if (step === "/login/verify") redirect(withNext(step, next));
   if (!step) redirect(isDesktop ? takeNext() : (next ?? "/today"));

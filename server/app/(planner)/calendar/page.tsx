@@ -4,9 +4,9 @@ import { parseLocal, toDateTimeStr } from "../../../domain/dates.ts";
 import { store } from "../../../store/facade.ts";
 import { monthDays, monthLinks, monthOf, monthSummary, monthTasks } from "../../data/month.ts";
 import { pagePlan } from "../../data/page-plan.ts";
-import { type Query, textOf } from "../../data/planning-pages.ts";
 import { taskContext } from "../../data/task-context.ts";
 import { plannerGate } from "../../gate.ts";
+import { type Query, textOf } from "../../query.ts";
 import { getTranslation } from "../../translation.ts";
 
 export default async function MonthPage({ searchParams }: { searchParams: Query<"m" | "task"> }) {

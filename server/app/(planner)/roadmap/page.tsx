@@ -9,10 +9,10 @@ import { taskStates } from "../../../plan/planning.ts";
 import { MODE } from "../../../process/mode.ts";
 import { store } from "../../../store/facade.ts";
 import { pagePlan } from "../../data/page-plan.ts";
-import { type Query, textOf } from "../../data/planning-pages.ts";
 import { type RoadmapData, roadmapItems, selectedProject } from "../../data/roadmap.ts";
 import { taskContext } from "../../data/task-context.ts";
 import { plannerGate } from "../../gate.ts";
+import { type Query, textOf } from "../../query.ts";
 import { getTranslation } from "../../translation.ts";
 
 /** The two weeks before this one, this one and eleven more. */

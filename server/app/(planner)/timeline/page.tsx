@@ -8,10 +8,11 @@ import { workdayMinutes } from "../../../domain/timeline.ts";
 import { dayLoads, taskStates } from "../../../plan/planning.ts";
 import { store } from "../../../store/facade.ts";
 import { pagePlan } from "../../data/page-plan.ts";
-import { dayOf, type Query, textOf } from "../../data/planning-pages.ts";
+import { dayOf } from "../../data/planning-pages.ts";
 import { taskContext } from "../../data/task-context.ts";
 import { type TimelineData, type TimelineFrame, timelineTasks, zoomOf } from "../../data/timeline.ts";
 import { plannerGate } from "../../gate.ts";
+import { type Query, textOf } from "../../query.ts";
 import { getTranslation } from "../../translation.ts";
 
 type Props = { searchParams: Query<"at" | "from" | "zoom" | "dw" | "task"> };

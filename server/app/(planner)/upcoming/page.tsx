@@ -6,9 +6,9 @@ import { projectTargets } from "../../../domain/project-targets.ts";
 import { DAYS_AHEAD } from "../../../domain/upcoming.ts";
 import { store } from "../../../store/facade.ts";
 import { pagePlan } from "../../data/page-plan.ts";
-import { type Query, textOf } from "../../data/planning-pages.ts";
 import { taskContext } from "../../data/task-context.ts";
 import { plannerGate } from "../../gate.ts";
+import { type Query, textOf } from "../../query.ts";
 
 export default async function UpcomingPage({ searchParams }: { searchParams: Query<"task"> }) {
   await plannerGate();

@@ -1,5 +1,5 @@
 import { AuthShell } from "../../../../ui/sign-in/auth-shell.tsx";
-import { type Query, textOf } from "../../data/planning-pages.ts";
+import { type Query, textOf } from "../../query.ts";
 import { getTranslation } from "../../translation.ts";
 
 /** Where the system browser ends after it has signed the desktop app in: the app's own window goes on. */

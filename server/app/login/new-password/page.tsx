@@ -2,9 +2,8 @@ import type { Metadata } from "next";
 import { redirect } from "next/navigation";
 import { AuthShell } from "../../../../ui/sign-in/auth-shell.tsx";
 import { NewPasswordForm } from "../../../../ui/sign-in/new-password-form.tsx";
-import { authState } from "../../../account/connection.ts";
 import { nextStep } from "../../../account/routing.ts";
-import { orSayWhy } from "../../gate.ts";
+import { visitor } from "../../gate.ts";
 import { getTranslation } from "../../translation.ts";
 import { setNewPasswordAction } from "../actions.ts";
 
@@ -15,7 +14,7 @@ export async function generateMetadata(): Promise<Metadata> {
 
 /** Where a reset link leads. */
 export default async function NewPasswordPage() {
-  const [t, state] = await Promise.all([getTranslation(), orSayWhy(authState)]);
+  const [t, state] = await Promise.all([getTranslation(), visitor()]);
   const step = nextStep(state);
   if (step) redirect(step === "/login" ? step : `${step}?next=/login/new-password`);
   return (

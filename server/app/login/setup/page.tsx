@@ -2,13 +2,11 @@ import type { Metadata } from "next";
 import { redirect } from "next/navigation";
 import { AuthShell } from "../../../../ui/sign-in/auth-shell.tsx";
 import { SetupForm } from "../../../../ui/sign-in/setup-form.tsx";
-import { authState } from "../../../account/connection.ts";
-import { nextStep, withNext } from "../../../account/routing.ts";
-import type { Query } from "../../data/planning-pages.ts";
-import { orSayWhy } from "../../gate.ts";
+import { nextStep, ownNext, withNext } from "../../../account/routing.ts";
+import { visitor } from "../../gate.ts";
+import { type Query, textOf } from "../../query.ts";
 import { getTranslation } from "../../translation.ts";
 import { confirmEnrollAction, startEnrollAction } from "../actions.ts";
-import { targetOf } from "../target.ts";
 
 export async function generateMetadata(): Promise<Metadata> {
   const t = await getTranslation();
@@ -16,8 +14,8 @@ export async function generateMetadata(): Promise<Metadata> {
 }
 
 export default async function SetupPage({ searchParams }: { searchParams: Query<"next" | "add"> }) {
-  const [t, state, query] = await Promise.all([getTranslation(), orSayWhy(authState), searchParams]);
-  const next = targetOf(query.next);
+  const [t, state, query] = await Promise.all([getTranslation(), visitor(), searchParams]);
+  const next = ownNext(textOf(query.next));
   const step = nextStep(state);
   if (!state || step) redirect(withNext(step ?? "/login", next));
   const first = !state.mfaEnabled;

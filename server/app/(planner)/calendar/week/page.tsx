@@ -4,10 +4,11 @@ import { toDateStr, toDateTimeStr } from "../../../../domain/dates.ts";
 import { planWeek } from "../../../../plan/planning.ts";
 import { store } from "../../../../store/facade.ts";
 import { pagePlan } from "../../../data/page-plan.ts";
-import { dayOf, type Query, textOf } from "../../../data/planning-pages.ts";
+import { dayOf } from "../../../data/planning-pages.ts";
 import { taskContext } from "../../../data/task-context.ts";
 import { sessionRuns, weekLinks, weekOf, weekSubtitle, weekTasks } from "../../../data/week.ts";
 import { plannerGate } from "../../../gate.ts";
+import { type Query, textOf } from "../../../query.ts";
 import { getTranslation } from "../../../translation.ts";
 
 export default async function WeekPage({ searchParams }: { searchParams: Query<"w" | "task"> }) {
