@@ -16,7 +16,7 @@ export type SessionToken = { sessionId: string; taskId: number; issuedAt: string
 type Folders = Record<string, string>;
 
 /** What this computer knows of projects, areas and tasks. It never leaves the computer. */
-type Bindings = {
+export type Bindings = {
   folders: Folders;
   areaFolders: Folders;
   taskFolders: Folders;
@@ -203,15 +203,45 @@ export function forgetTask(scope: Scope, taskId: number): void {
   if (taskFolder(scope, taskId) !== null) setTaskFolder(scope, taskId, null);
 }
 
-/** Forgets what was bound to a whole plan: all tasks of the scope, and the projects and areas listed. */
-export function forgetAll(scope: Scope, projectIds: string[], areaIds: string[]): void {
+/**
+ * Forgets what was bound to a whole plan: all tasks of the scope, and the projects and areas listed. What is given
+ * `instead` is bound, or set, with the same write.
+ */
+export function forgetAll(
+  scope: Scope,
+  projectIds: string[],
+  areaIds: string[],
+  instead: Partial<DeviceConfig> = {},
+): void {
   const { folders, servers, areaFolders, taskFolders } = deviceConfig();
   updateDevice({
-    folders: without(folders, projectIds),
-    servers: without(servers, projectIds),
-    areaFolders: without(areaFolders, areaIds),
-    taskFolders: tasksOf(scope === "local" ? "cloud" : "local", taskFolders),
+    ...instead,
+    folders: { ...without(folders, projectIds), ...instead.folders },
+    servers: { ...without(servers, projectIds), ...instead.servers },
+    areaFolders: { ...without(areaFolders, areaIds), ...instead.areaFolders },
+    taskFolders: { ...tasksOf(scope === "local" ? "cloud" : "local", taskFolders), ...instead.taskFolders },
   });
+}
+
+type NewIds = Record<"areas" | "projects" | "tasks", ReadonlyMap<unknown, string | number>>;
+
+/**
+ * What is bound to a plan, under the ids that its records get in a plan of the other scope. Folders that can't be
+ * used any more are left out. `own` comes first.
+ */
+export function boundUnder(ids: NewIds, from: Scope, own: Partial<Bindings> = {}): Bindings {
+  const { folders, servers, areaFolders, taskFolders } = deviceConfig();
+  const to = from === "local" ? "cloud" : "local";
+  const tasks = new Map(
+    [...ids.tasks].map(([id, newId]) => [taskKey(from, Number(id)), taskKey(to, Number(newId))]),
+  );
+  const usable = (map: Folders) => filtered(map, (id) => problemOf(map[id]!) === null);
+  return {
+    folders: usable(renamed({ ...folders, ...own.folders }, ids.projects)),
+    areaFolders: usable(renamed(areaFolders, ids.areas)),
+    taskFolders: usable(renamed({ ...taskFolders, ...own.taskFolders }, tasks)),
+    servers: renamed(servers, ids.projects),
+  };
 }
 
 /** Keeps what is bound to the local plan with a copy of its database, which holds no folders. */
@@ -266,7 +296,8 @@ export function endReplacing(plan: number): void {
   }
 }
 
-const taskKey = (scope: Scope, taskId: number) => (scope === "local" ? `local:${taskId}` : String(taskId));
+export const taskKey = (scope: Scope, taskId: number) =>
+  scope === "local" ? `local:${taskId}` : String(taskId);
 
 function tasksOf(scope: Scope, taskFolders: Folders): Folders {
   return filtered(taskFolders, (key) => key.startsWith("local:") === (scope === "local"));
@@ -289,6 +320,12 @@ function entryOf<T>(map: Record<string, T>, key: string | null): T | null {
 
 function filtered<T>(map: Record<string, T>, keep: (key: string) => boolean): Record<string, T> {
   return Object.fromEntries(Object.entries(map).filter(([key]) => keep(key)));
+}
+
+function renamed<T>(map: Record<string, T>, ids: ReadonlyMap<unknown, string | number>): Record<string, T> {
+  return Object.fromEntries(
+    Object.entries(map).flatMap(([id, value]) => (ids.has(id) ? [[String(ids.get(id)), value]] : [])),
+  );
 }
 
 const only = <T>(map: Record<string, T>, keys: string[]) => filtered(map, (key) => keys.includes(key));

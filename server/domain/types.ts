@@ -135,6 +135,9 @@ export type Preference = {
 /** How much a plan holds. */
 export type DataSummary = { areas: number; projects: number; tasks: number; events: number };
 
+/** What this computer keeps without the account that is signed in. */
+export type LegacySummary = Omit<DataSummary, "events"> & { file: string };
+
 /** A copy of the whole plan, made before it was replaced: `reason` says by what. */
 export type DataCopy = DataSummary & { id: string; at: string; reason: "sample" | "empty" | "restore" };
 

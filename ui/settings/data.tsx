@@ -3,7 +3,7 @@
 import { useState } from "react";
 import { fmtShort, fmtTime } from "../../server/domain/dates.ts";
 import { listOf, type Translator } from "../../server/domain/translate.ts";
-import type { ActionResult, DataCopy, DataSummary } from "../../server/domain/types.ts";
+import type { ActionResult, DataCopy, DataSummary, LegacySummary } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
 import { ConfirmDialog } from "../shell/dialog.tsx";
@@ -24,6 +24,8 @@ const START_OVER = {
     confirmLabel: "Load sample data",
     replaces:
       "This deletes {0} from this computer's data, with their sessions and reports, and puts an example workspace in their place. A copy is kept first: the Copies section on this page puts it back.",
+    replacesInAccount:
+      "This deletes {0} from your account, with their sessions and reports, and puts an example workspace in their place. A copy is kept first: the Copies section on this page puts it back.",
     begins:
       "There are no tasks, projects or activities yet. This replaces the areas with an example workspace.",
     done: "Sample data loaded",
@@ -33,10 +35,17 @@ const START_OVER = {
     confirmLabel: "Start empty",
     replaces:
       "This deletes {0} from this computer's data, with their sessions and reports, and goes back to the five default areas. A copy is kept first: the Copies section on this page puts it back.",
+    replacesInAccount:
+      "This deletes {0} from your account, with their sessions and reports, and goes back to the five default areas. A copy is kept first: the Copies section on this page puts it back.",
     begins: "There are no tasks, projects or activities yet. This goes back to the five default areas.",
     done: "Workspace cleared",
   },
 };
+
+const TO_ACCOUNT =
+  "Move them into your account? This works on an account without projects or tasks, and replaces its areas with the ones from this computer. A copy stays on this computer.";
+const TO_COMPUTER =
+  "Copy everything in your account to this computer and sign out? It replaces what this computer keeps without an account (a copy of that stays next to it). Images agents saved on your other computers stay there. Your account keeps its data until you delete it.";
 
 const COUNTED = [
   ["tasks", "task"],
@@ -68,15 +77,15 @@ type Question = {
   done?: string;
 };
 
-/** What is asked first, with the plan as it is now. */
-function questionOf(step: Step, summary: DataSummary, t: Translator): Question {
+/** What is asked first, with the plan as it is now: that of the account, or this computer's. */
+function questionOf(step: Step, summary: DataSummary, account: boolean, t: Translator): Question {
   const holdsData = summary.tasks + summary.projects + summary.events > 0;
   const held = copyContents(summary, t);
   if (!("copy" in step)) {
-    const { title, confirmLabel, replaces, begins, done } = START_OVER[step.kind];
+    const { title, confirmLabel, replaces, replacesInAccount, begins, done } = START_OVER[step.kind];
     return {
       title: t(title),
-      text: holdsData ? t(replaces, [held]) : t(begins),
+      text: holdsData ? t(account ? replacesInAccount : replaces, [held]) : t(begins),
       confirmLabel: t(confirmLabel),
       danger: true,
       typed: holdsData ? t("delete") : undefined,
@@ -95,10 +104,12 @@ function questionOf(step: Step, summary: DataSummary, t: Translator): Question {
       act: () => actions.deleteCopyAction(id),
     };
   }
-  const replaces = t("It replaces what's in this computer's data now ({0}) with the copy from {1} ({2}).", [
-    held,
-    ...copy,
-  ]);
+  const replaces = t(
+    account
+      ? "It replaces what's in your account now ({0}) with the copy from {1} ({2})."
+      : "It replaces what's in this computer's data now ({0}) with the copy from {1} ({2}).",
+    [held, ...copy],
+  );
   const isKept = t("What's there now is kept as a copy first, so this can be undone the same way.");
   return {
     title: t("Put this copy back?"),
@@ -108,21 +119,56 @@ function questionOf(step: Step, summary: DataSummary, t: Translator): Question {
   };
 }
 
-type Props = { sessionsCount: number; summary: DataSummary; copies: DataCopy[] };
+type Props = {
+  /** Whether somebody is signed in. */
+  account: boolean;
+  desktop: boolean;
+  legacy: LegacySummary | null;
+  sessionsCount: number;
+  summary: DataSummary;
+  copies: DataCopy[];
+};
 
-export function DataSettings({ sessionsCount, summary, copies }: Props) {
+export function DataSettings({ account, desktop, legacy, sessionsCount, summary, copies }: Props) {
   const t = useTranslation();
   const { pending, run } = useAction();
   const [step, setStep] = useState<Step | null>(null);
-  const question = step && questionOf(step, summary, t);
+  const question = step && questionOf(step, summary, account, t);
 
   return (
     <>
       <SettingsSection
-        note={t("Stored on this computer, in Tavrenly's data folder. {0} sessions recorded so far.", [
-          sessionsCount,
-        ])}
+        note={t(
+          account
+            ? "Stored in your account, not on this computer. Images agents attach stay on the computer they were saved on. {0} sessions recorded so far."
+            : "Stored on this computer, in Tavrenly's data folder. {0} sessions recorded so far.",
+          [sessionsCount],
+        )}
       >
+        {legacy && legacy.tasks + legacy.projects > 0 && (
+          <SettingsRow label={t("This computer")}>
+            <span className="min-w-0 flex-1" title={legacy.file}>
+              {t("{0} tasks and {1} projects kept here without an account", [legacy.tasks, legacy.projects])}
+            </span>
+            <Button
+              disabled={pending}
+              onClick={() => confirm(t(TO_ACCOUNT)) && run(() => actions.importLegacyAction())}
+            >
+              {t("Move to account")}
+            </Button>
+          </SettingsRow>
+        )}
+        {account && desktop && (
+          <SettingsRow label={t("Your account")}>
+            <span className="min-w-0 flex-1">{t("Keep it on this computer, without an account")}</span>
+            <Button
+              disabled={pending}
+              onClick={() => confirm(t(TO_COMPUTER)) && run(() => actions.moveToThisComputerAction())}
+            >
+              {t("Move to this computer")}
+            </Button>
+          </SettingsRow>
+        )}
         <SettingsRow label={t("Reset")}>
           <Button disabled={pending} onClick={() => setStep({ kind: "sample" })}>
             {t("Load sample data")}

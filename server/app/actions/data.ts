@@ -1,10 +1,15 @@
+import { usesCloud } from "../../account/connection.ts";
+import { signOut } from "../../account/sign-out.ts";
+import { updateDevice } from "../../device/config.ts";
 import { errorText } from "../../device/failures.ts";
 import type { ActionResult } from "../../domain/types.ts";
+import { MODE } from "../../process/mode.ts";
 import { clearApprovals } from "../../sessions/approvals.ts";
 import { deleteCopy, resetData, restoreCopy } from "../../store/whole-plan/plan-in-use.ts";
 import { refreshAndAnswer, refuse } from "./guard.ts";
 
 const GONE = "That copy isn't there any more.";
+const NO_ACCOUNT = "Sign in to Tavrenly Cloud first.";
 
 export async function resetDataAction(kind: "sample" | "empty"): Promise<ActionResult> {
   if (kind !== "sample" && kind !== "empty") return refuse("Pick the sample data or an empty start.");
@@ -36,4 +41,35 @@ async function replacing(replace: () => Promise<void>, message?: string): Promis
     return refreshAndAnswer(refuse(errorText(failure)));
   }
   return refreshAndAnswer({ ok: true, message });
+}
+
+/** Goes on without the account, with all that it holds. Other computers stay signed in. */
+export async function moveToThisComputerAction(): Promise<ActionResult> {
+  if (MODE !== "desktop") return refuse("Move it from the desktop app on the computer that should keep it.");
+  if (!(await usesCloud())) return refuse(NO_ACCOUNT);
+  try {
+    const { moveToThisComputer } = await import("../../store/whole-plan/move.ts");
+    await moveToThisComputer();
+  } catch (failure) {
+    return refuse(errorText(failure));
+  }
+  // Before the sign-out, after which every window would ask for a sign-in.
+  updateDevice({ withoutAccount: true });
+  await signOut();
+  return { ok: true, redirect: "/today" };
+}
+
+/** Moves what this computer keeps without an account into the account. */
+export async function importLegacyAction(): Promise<ActionResult> {
+  if (MODE !== "desktop") return refuse("Move it from the desktop app on the computer that has it.");
+  if (!(await usesCloud())) return refuse(NO_ACCOUNT);
+  try {
+    const { importLegacy } = await import("../../store/whole-plan/import.ts");
+    const { tasks, projects, areas } = await importLegacy();
+    const message = `Moved ${tasks} tasks, ${projects} projects and ${areas} areas to your account`;
+    return refreshAndAnswer({ ok: true, message });
+  } catch (failure) {
+    // The account may have a copy now, which the page lists.
+    return refreshAndAnswer(refuse(errorText(failure)));
+  }
 }

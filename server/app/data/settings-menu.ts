@@ -40,11 +40,12 @@ export function settingsMenu(isSignedIn: boolean, t: Translator): SettingsGroup[
   const data: SettingsEntry = {
     id: "data",
     label: t("Data"),
-    hint: t("What this computer keeps, and starting over."),
+    hint: isSignedIn
+      ? t("What your account holds, moving it, and starting over.")
+      : t("What this computer keeps, and starting over."),
   };
   return [
-    // An account's plan can't be summed up or started over yet.
-    { pages: isSignedIn ? [account, security, computers] : [account, computers, data] },
+    { pages: isSignedIn ? [account, security, computers, data] : [account, computers, data] },
     {
       label: t("Preferences"),
       pages: [

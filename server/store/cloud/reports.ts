@@ -123,7 +123,8 @@ export const attachmentFile: StoreFacade["attachmentFile"] = async (attachmentId
   const attachments = cloud.from("attachments").select("file, mime, device_id");
   const row = await rowOf(attachments.eq("id", attachmentId).maybeSingle());
   if (!row) return null;
-  const here = row.device_id !== null && row.device_id === (await ownId());
+  // No computer is named while the one that has the image isn't registered.
+  const here = MODE === "desktop" && [null, await ownId()].includes(row.device_id as string | null);
   return { file: String(row.file), mime: row.mime as ImageMime, here };
 };
 

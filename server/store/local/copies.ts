@@ -1,6 +1,7 @@
 import { existsSync, readdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import {
+  type Bindings,
   beginReplacing,
   bringBackForCopy,
   endReplacing,
@@ -10,10 +11,13 @@ import {
 } from "../../device/config.ts";
 import { removeFile, removeLeftovers } from "../../device/protected-files.ts";
 import type { DataCopy, DataSummary } from "../../domain/types.ts";
+import { PLAN_TABLES, type PlanRows } from "../records/plan.ts";
+import type { Columns } from "../records/table.ts";
 import { db, localDbPath, planNumber } from "./db.ts";
 import { fileStamp } from "./migrate.ts";
 import { seedLocal } from "./seed.ts";
 import { Connection, isBusy } from "./sqlite.ts";
+import { stored, storePlan } from "./stored.ts";
 
 const KEPT_COPIES = 10;
 
@@ -21,20 +25,6 @@ const COPY_NAME = /^ombrisk-before-(sample|empty|restore)-(\d{8}-\d{6})(?:-(\d{1
 
 const GONE = "That copy isn't there any more.";
 const HOLLOW = "That copy is empty or damaged. Your plan stays as it is.";
-
-/** Each behind those that its rows need. What agents ask and the requests for task notes go with them. */
-const PLAN_TABLES = [
-  "areas",
-  "projects",
-  "events",
-  "tasks",
-  "subtasks",
-  "edges",
-  "sessions",
-  "session_events",
-  "reports",
-  "attachments",
-];
 
 /** Newest first, each by its file's name. A copy that can't be read is left out, but not deleted. */
 export function localCopies(): DataCopy[] {
@@ -88,21 +78,49 @@ export function restoreLocal(id: string): void {
     const fill = () => {
       for (const table of PLAN_TABLES) bringBack(connection, table);
     };
-    replacePlan(connection, fill, id);
+    replacePlan(connection, fill, { copyId: id });
   } finally {
     connection.run("DETACH kept");
   }
+}
+
+/** What comes to this computer from an account. The settings are by their keys. */
+export type Arrival = { plan: PlanRows; bindings: Bindings; settings: Columns; preferences: Columns[] };
+
+/** Puts an account's plan in the place of this computer's, which stays as a file beside it. */
+export function takeIn({ plan, bindings, settings, preferences }: Arrival): void {
+  const connection = writable();
+  const { projects, tasks, events } = countsIn(connection);
+  const isWorthKeeping = projects + tasks + events > 0 || connection.one("SELECT 1 FROM preferences");
+  if (isWorthKeeping) connection.copyTo(join(folder(), freeName("move")));
+  const fill = () => {
+    storePlan(connection, plan);
+    for (const [key, value] of Object.entries(settings)) {
+      connection.run(
+        "INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)",
+        key,
+        JSON.stringify(value),
+      );
+    }
+    connection.run("DELETE FROM preferences");
+    for (const preference of preferences) connection.insert("preferences", stored(preference));
+  };
+  replacePlan(connection, fill, { bindings });
 }
 
 /**
  * The plan goes together with its folders on this computer, which stand in another file. They change first and come
  * back when storing the new plan fails, or is cut off.
  */
-function replacePlan(connection: Connection, fill: () => void, copyId?: string): void {
+function replacePlan(
+  connection: Connection,
+  fill: () => void,
+  { copyId, bindings }: { copyId?: string; bindings?: Bindings } = {},
+): void {
   const ids = planIds(connection);
   beginReplacing(planNumber());
   try {
-    forgetAll("local", ids.projects, ids.areas);
+    forgetAll("local", ids.projects, ids.areas, bindings);
     if (copyId) bringBackForCopy(copyId);
     connection.transaction(() => {
       emptyPlan(connection);
@@ -141,9 +159,7 @@ export function deleteLocalCopy(id: string): void {
 function makeLocalCopy(connection: Connection, reason: DataCopy["reason"], spared?: string): void {
   const { projects, tasks, events } = countsIn(connection);
   if (projects + tasks + events === 0) return;
-  const name = `ombrisk-before-${reason}-${fileStamp()}`;
-  let id = `${name}.db`;
-  for (let next = 2; existsSync(join(folder(), id)); next++) id = `${name}-${next}.db`;
+  const id = freeName(reason);
   const ids = planIds(connection);
   // A copy without its folders would look whole.
   keepForCopy(id, ids.projects, ids.areas);
@@ -155,6 +171,14 @@ function makeLocalCopy(connection: Connection, reason: DataCopy["reason"], spare
     .filter((name) => name !== spared && name !== id);
   removeLeftovers(pushedOut.map((name) => join(folder(), name)));
   keepOnlyCopies(copyNames());
+}
+
+/** The name of a file for the plan as it is now. */
+function freeName(before: string): string {
+  const name = `ombrisk-before-${before}-${fileStamp()}`;
+  let file = `${name}.db`;
+  for (let next = 2; existsSync(join(folder(), file)); next++) file = `${name}-${next}.db`;
+  return file;
 }
 
 function folder(): string {

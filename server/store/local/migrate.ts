@@ -2,6 +2,7 @@ import { existsSync } from "node:fs";
 import { dirname, join } from "node:path";
 import {
   commandProblem,
+  type DeviceConfig,
   deviceConfig,
   setProjectFolder,
   setTaskFolder,
@@ -79,6 +80,19 @@ function recolour(connection: Connection): void {
   }
 }
 
+/** What earlier versions kept of this computer among the plan's settings. */
+export function settingsOfDevice(settings: ReadonlyMap<string, unknown>): Partial<DeviceConfig> {
+  const terminal = settings.get("terminal");
+  const claudeCommand = settings.get("claudeCommand");
+  const codexCommand = settings.get("codexCommand");
+  return {
+    ...(isTerminal(terminal) && { terminal }),
+    ...(isCommand(claudeCommand) && { claudeCommand }),
+    ...(isCommand(codexCommand) && { codexCommand }),
+    ...(settings.get("importOffered") === true && { importOffered: true }),
+  };
+}
+
 /** Earlier versions kept this computer's commands, folders and owner token in the plan's file. */
 function moveToDevice(connection: Connection): void {
   const old = new Map(
@@ -87,15 +101,9 @@ function moveToDevice(connection: Connection): void {
       .map((row) => [row.key, readJson(row.value)]),
   );
   if (deviceConfig().userId === null) {
-    const terminal = old.get("terminal");
-    const claudeCommand = old.get("claudeCommand");
-    const codexCommand = old.get("codexCommand");
     const ownerToken = old.get("mcpToken");
     updateDevice({
-      ...(isTerminal(terminal) && { terminal }),
-      ...(isCommand(claudeCommand) && { claudeCommand }),
-      ...(isCommand(codexCommand) && { codexCommand }),
-      ...(old.get("importOffered") === true && { importOffered: true }),
+      ...settingsOfDevice(old),
       ...(typeof ownerToken === "string" && /^[\w-]{24,200}$/.test(ownerToken) && { ownerToken }),
     });
   }

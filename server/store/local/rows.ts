@@ -2,6 +2,7 @@ import { readJson } from "../../domain/json.ts";
 import type { Columns, Table } from "../records/table.ts";
 import { db } from "./db.ts";
 import type { Value } from "./sqlite.ts";
+import { stored } from "./stored.ts";
 
 /** A list goes into SQL as one JSON text, so that one prepared statement serves lists of any length. */
 export const IN_LIST = "IN (SELECT value FROM json_each(?))";
@@ -51,19 +52,6 @@ export function updateRow(table: string, id: string | number, columns: Columns):
   if (names.length === 0) return;
   const assignments = names.map((name) => `${name} = ?`).join(", ");
   db().run(`UPDATE ${table} SET ${assignments} WHERE id = ?`, ...Object.values(row), id);
-}
-
-/** Without an account there is only this computer, so the file doesn't say which one something belongs to. */
-const OF_ACCOUNTS = ["device_id", "remote_ok"];
-
-function stored(columns: Columns): Record<string, Value> {
-  const kept = Object.entries(columns).filter(([column]) => !OF_ACCOUNTS.includes(column));
-  return Object.fromEntries(
-    kept.map(([column, value]) => [
-      column,
-      typeof value === "object" && value !== null ? JSON.stringify(value) : (value as Value),
-    ]),
-  );
 }
 
 /** The id of a new area or project, made from its name. */

@@ -19,8 +19,10 @@ import { deviceConfig } from "../../../../device/config.ts";
 import { encryptedAtRest } from "../../../../device/protected-files.ts";
 import type { AgentTools } from "../../../../domain/types.ts";
 import { mcpUrl } from "../../../../process/address.ts";
+import { MODE } from "../../../../process/mode.ts";
 import { store } from "../../../../store/facade.ts";
-import { dataCopies, dataSummary } from "../../../../store/whole-plan/plan-in-use.ts";
+import { legacySummary } from "../../../../store/whole-plan/legacy.ts";
+import { dataCopies, dataSummary, recordedSessions } from "../../../../store/whole-plan/plan-in-use.ts";
 import { accountInfo, accountPage } from "../../../data/account.ts";
 import { computersPage } from "../../../data/computers-page.ts";
 import { pagePlan } from "../../../data/page-plan.ts";
@@ -38,12 +40,15 @@ const VIEWS: Record<SettingsSectionId, () => ReactNode> = {
   },
   computers: async () => <ComputersView page={await computersPage()} />,
   async data() {
-    const [sessions, summary, copies] = await Promise.all([
-      pagePlan.sessions(),
+    const [auth, sessionsCount, summary, copies] = await Promise.all([
+      authState(),
+      recordedSessions(),
       dataSummary(),
       dataCopies().catch(() => []),
     ]);
-    return <DataSettings sessionsCount={sessions.length} summary={summary} copies={copies} />;
+    const desktop = MODE === "desktop";
+    const legacy = auth && desktop ? legacySummary() : null;
+    return <DataSettings account={auth !== null} {...{ desktop, legacy, sessionsCount, summary, copies }} />;
   },
   appearance: () => <AppearanceSettings />,
   planning: async () => <PlanningSettings settings={await store.getSettings()} />,

@@ -1,0 +1,46 @@
+import { existsSync } from "node:fs";
+import { readJson } from "../../domain/json.ts";
+import type { LegacySummary } from "../../domain/types.ts";
+import { localDbPath } from "../local/db.ts";
+import { Connection } from "../local/sqlite.ts";
+import { ORDER, PLAN_TABLES, type PlanRows } from "../records/plan.ts";
+import type { Columns } from "../records/table.ts";
+
+/** Reads this computer's plan beside the connection that it is used by, and changes nothing in it. */
+function reading<Result>(read: (file: Connection) => Result): Result {
+  const file = new Connection(localDbPath(), { readonly: true });
+  try {
+    // What another program writes meanwhile isn't seen.
+    file.exec("BEGIN");
+    return read(file);
+  } finally {
+    file.close();
+  }
+}
+
+/** What this computer keeps without an account. Null when there is no such file, or none that can be read. */
+export function legacySummary(): LegacySummary | null {
+  const file = localDbPath();
+  if (!existsSync(file)) return null;
+  try {
+    const count = (table: string) => `(SELECT count(*) FROM ${table}) AS ${table}`;
+    const counts = `SELECT ${["areas", "projects", "tasks"].map(count)}`;
+    return { file, ...reading((connection) => connection.one<Omit<LegacySummary, "file">>(counts))! };
+  } catch {
+    return null;
+  }
+}
+
+export const legacyRows = () =>
+  reading((file) => {
+    const tables = file.all<{ name: string }>("SELECT name FROM sqlite_schema").map(({ name }) => name);
+    // These came after the first release.
+    const younger = ["reports", "attachments", "preferences"].filter((table) => !tables.includes(table));
+    const rowsIn = (table: string, order: string) =>
+      younger.includes(table) ? [] : file.all<Columns>(`SELECT * FROM ${table} ORDER BY ${order}, rowid`);
+    return {
+      plan: Object.fromEntries(PLAN_TABLES.map((table) => [table, rowsIn(table, ORDER[table])])) as PlanRows,
+      settings: new Map(rowsIn("settings", "key").map(({ key, value }) => [String(key), readJson(value)])),
+      preferences: rowsIn("preferences", "id"),
+    };
+  });

@@ -1,0 +1,108 @@
+import { existsSync } from "node:fs";
+import { boundUnder } from "../../device/config.ts";
+import { attachmentPath } from "../../device/images.ts";
+import { nowStamp } from "../../domain/dates.ts";
+import { MAX_PREFERENCES, preferenceOf } from "../../domain/preferences.ts";
+import { SETTING_KEYS } from "../../domain/settings.ts";
+import { stateVersion } from "../cloud/account.ts";
+import { allPages, cloudClient } from "../cloud/frame.ts";
+import { takeIn } from "../local/copies.ts";
+import { patiently } from "../local/db.ts";
+import { slugId } from "../local/rows.ts";
+import {
+  chainsOf,
+  type Id,
+  type NewIds,
+  noIds,
+  noRows,
+  ORDER,
+  PLAN_TABLES,
+  type PlanRows,
+  type PlanTable,
+  relinked,
+} from "../records/plan.ts";
+import type { Columns } from "../records/table.ts";
+import { oneByOne } from "./account-copies.ts";
+
+/** Puts the account's plan in the place of this computer's. The account keeps its own. */
+export const moveToThisComputer = () =>
+  oneByOne(async () => {
+    const { settings, preferences, ...account } = await readAccount();
+    const { plan, ids } = withLocalIds(account);
+    const known = settings.filter(({ key }) => (SETTING_KEYS as unknown[]).includes(key));
+    await patiently(() =>
+      takeIn({
+        plan,
+        bindings: boundUnder(ids, "cloud"),
+        settings: Object.fromEntries(known.map(({ key, value }) => [key, value])),
+        preferences: preferences.slice(0, MAX_PREFERENCES).flatMap(cleanedPreference),
+      }),
+    );
+    return { areas: plan.areas.length, projects: plan.projects.length, tasks: plan.tasks.length };
+  });
+
+type AccountRows = PlanRows & { settings: Columns[]; preferences: Columns[] };
+
+const MOST_READINGS = 5;
+
+/** All of it as it was at one moment: what somebody deletes meanwhile would shift the pages, and a row be missed. */
+async function readAccount(): Promise<AccountRows> {
+  const cloud = await cloudClient();
+  const orders = Object.entries({ ...ORDER, settings: "key", preferences: "id" });
+  for (let reading = 1; reading <= MOST_READINGS; reading++) {
+    const version = await stateVersion();
+    const tables = await Promise.all(
+      orders.map(async ([table, order]) => {
+        // Several rows may have the same time or place.
+        const columns = new Set([order, table === "settings" ? order : "id"]);
+        const rows = () =>
+          [...columns].reduce((all, column) => all.order(column), cloud.from(table).select());
+        return [table, await allPages(rows)];
+      }),
+    );
+    if ((await stateVersion()) === version) return Object.fromEntries(tables);
+  }
+  throw new Error("Your account changes too often just now. Try again in a moment.");
+}
+
+/** The account's plan with ids as this computer gives them, and without images that lie elsewhere. */
+function withLocalIds(account: PlanRows): { plan: PlanRows; ids: NewIds } {
+  const [plan, ids] = [noRows(), noIds()];
+  const here = { ...account, attachments: account.attachments.filter(({ file }) => liesHere(String(file))) };
+  for (const table of PLAN_TABLES) {
+    const taken = new Set<Id>();
+    for (const row of relinked(here, table, ids)) {
+      const id = localId(table, row, taken);
+      taken.add(id);
+      ids[table].set(row.id, id);
+      plan[table].push({ ...row, id });
+    }
+  }
+  const before = new Map(chainsOf(here, ids));
+  plan.projects = plan.projects.map((row) => ({
+    ...row,
+    after_project_id: before.get(row.id as Id) ?? null,
+  }));
+  return { plan, ids };
+}
+
+function localId(table: PlanTable, row: Columns, taken: ReadonlySet<Id>): Id {
+  if (table === "sessions" || table === "attachments") return String(row.id);
+  if (table !== "areas" && table !== "projects") return taken.size + 1;
+  return slugId(String(row.name), table === "areas" ? "area" : "project", (slug) => taken.has(slug));
+}
+
+function liesHere(image: string): boolean {
+  try {
+    return existsSync(attachmentPath(image));
+  } catch {
+    return false;
+  }
+}
+
+function cleanedPreference(row: Columns): Columns[] {
+  const preference = preferenceOf(row as Parameters<typeof preferenceOf>[0]);
+  if (!preference) return [];
+  const { topic, text, source, updatedAt } = preference;
+  return [{ topic, text, source, updated_at: updatedAt || nowStamp() }];
+}

@@ -1,0 +1,214 @@
+import { mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { beforeEach, expect, test, vi } from "vitest";
+import { activeDevice } from "../../account/connection.ts";
+import {
+  areaFolder,
+  deviceConfig,
+  projectFolder,
+  setAreaFolder,
+  setProjectFolder,
+  setProjectServers,
+  setTaskFolder,
+} from "../../device/config.ts";
+import { inAccount } from "../both-stores.testing.ts";
+import { store } from "../facade.ts";
+import { freshStart } from "../fresh-start.testing.ts";
+import { db, localDbPath } from "../local/db.ts";
+import { importLegacy } from "./import.ts";
+import { legacySummary } from "./legacy.ts";
+import { moveToThisComputer } from "./move.ts";
+import { dataCopies, dataSummary, deleteCopy, resetData, restoreCopy } from "./plan-in-use.ts";
+
+const account = inAccount();
+let folder: string;
+beforeEach(() => {
+  folder = freshStart();
+});
+
+const signIn = (name: string) => account.signIn({ email: `${name}@example.com`, code: "given" });
+const signOut = () => rmSync(join(folder, "session.json"));
+
+/** All that a person sees of the plan in use, whatever ids it has there. */
+async function seen() {
+  const [areas, projects, tasks, edges, events, settings, preferences] = await Promise.all([
+    store.listAreas(),
+    store.listProjects(),
+    store.listTasks(),
+    store.listEdges(),
+    store.listEvents(),
+    store.getSettings(),
+    store.listPreferences(),
+  ]);
+  const sessions = await store.listSessions();
+  const reports = await store.reportsForTasks(tasks.map(({ id }) => id));
+  const happened = await store.sessionEventsFor(sessions.map(({ id }) => id));
+  const names = new Map<unknown, string>([
+    ...[...areas, ...projects].map(({ id, name }) => [id, name] as const),
+    ...tasks.map(({ id, key }) => [id, key] as const),
+  ]);
+  const plan = { areas, projects, tasks, edges, events, settings, preferences, sessions };
+  return JSON.parse(
+    JSON.stringify({ ...plan, reports: [...reports.values()], happened: Object.values(happened) }),
+    (field, value) => (field === "id" ? undefined : /Id$/.test(field) ? (names.get(value) ?? null) : value),
+  );
+}
+
+const rowsHere = () =>
+  ["areas", "projects", "tasks", "sessions", "settings", "preferences"].map((table) =>
+    db().all(`SELECT * FROM ${table}`),
+  );
+
+/** A picture that an agent attached to the task. */
+async function attach(taskId: number, id: string): Promise<void> {
+  mkdirSync(join(folder, "attachments"), { recursive: true });
+  writeFileSync(join(folder, "attachments", `${id}.png`), "");
+  const image = { id, file: `${id}.png`, mime: "image/png", bytes: 9, width: 3, height: 3 } as const;
+  await store.addAttachment(image, { taskId });
+}
+
+const IMAGE = "0123456789abcdef";
+
+test("a plan moves into an account and back, and looks as before each time", async () => {
+  folder = freshStart({ seed: "sample" });
+  await store.setSettings({ workStart: "07:15" });
+  const { id } = (await store.getTask("WRK-31"))!;
+  setAreaFolder("work", folder);
+  setProjectFolder("q4", folder);
+  setProjectServers("q4", ["github"]);
+  setTaskFolder("local", id, folder);
+  await attach(id, IMAGE);
+  const [before, rows] = [await seen(), rowsHere()];
+
+  await signIn("ada");
+  expect(legacySummary()).toEqual({ file: localDbPath(), areas: 5, projects: 7, tasks: 28 });
+  expect(await importLegacy()).toEqual({ areas: 5, projects: 7, tasks: 28 });
+  expect(await seen()).toEqual(before);
+  expect(await store.attachmentFile(IMAGE)).toMatchObject({ here: true });
+  expect(rowsHere()).toEqual(rows);
+  expect(Object.keys(deviceConfig().folders)).toEqual([
+    (await store.listProjects()).find(({ name }) => name === "Q4 planning")!.id,
+  ]);
+  await expect(importLegacy()).rejects.toThrow("Your account already has projects or tasks.");
+
+  const elsewhere = (await store.getTask("WRK-33"))!.id;
+  await attach(elsewhere, "fedcba9876543210");
+  rmSync(join(folder, "attachments/fedcba9876543210.png"));
+  await store.updateTask(elsewhere, { title: "Changed in the account" });
+  const inTheAccount = await seen();
+  expect(await moveToThisComputer()).toEqual({ areas: 5, projects: 7, tasks: 28 });
+  expect(await seen()).toEqual(inTheAccount);
+  signOut();
+  expect(await seen()).toEqual(inTheAccount);
+  expect([projectFolder("q4-planning"), deviceConfig().servers["q4-planning"]]).toEqual([folder, ["github"]]);
+  expect(db().all("SELECT id FROM attachments")).toEqual([{ id: IMAGE }]);
+  expect(
+    readdirSync(folder).filter((name) => /^ombrisk-before-move-\d{8}-\d{6}\.db$/.test(name)),
+  ).toHaveLength(1);
+});
+
+test("an import that breaks off leaves the account and the folders as they were, and works the next time", async () => {
+  folder = freshStart({ seed: "sample" });
+  db();
+  setProjectFolder("q4", folder);
+  await signIn("bob");
+  // Nothing but a calendar and an area of one's own: the account counts as empty.
+  await store.createEvent({ title: "Choir", start: "2026-03-05T19:00", end: "2026-03-05T20:00" });
+  await store.createArea({ name: "Music", color: "#123456" });
+  await activeDevice();
+  const [before, device] = [await seen(), deviceConfig()];
+
+  account.cloud.failNext("POST /rest/v1/edges", { message: "The disk is full." });
+  await expect(importLegacy()).rejects.toThrow("The disk is full.");
+  expect(await seen()).toEqual(before);
+
+  account.cloud.failNext("POST /rest/v1/preferences");
+  account.cloud.failNext("POST /rest/v1/rpc/restore_account_copy");
+  await expect(importLegacy()).rejects.toThrow("put back the newest copy in Settings → Data");
+  await restoreCopy((await dataCopies())[0]!.id);
+  expect(await seen()).toEqual(before);
+  expect(deviceConfig()).toBe(device);
+
+  await importLegacy();
+  const [copy] = await dataCopies();
+  expect(copy).toMatchObject({ reason: "empty", areas: 6, tasks: 0, events: 1 });
+  await restoreCopy(copy!.id);
+  expect((await seen()).events).toEqual(before.events);
+});
+
+test("an old file moves too, and equal keys and odd times don't stop it", async () => {
+  await store.createTask({ title: "First", areaId: "work" });
+  db().insert("areas", { id: "w", name: "Work", key: "wrk", color: "#123456" });
+  const second = { title: "Second", area_id: "w", sort_order: 2, created_at: "", updated_at: "", folder };
+  db().insert("tasks", { ...second, key: "wrk-1" });
+  db().insert("events", { title: "Odd", start_at: "2026-03-05T19:00:30", end_at: "2026-03-05T20:00" });
+  db().exec(
+    "DROP TABLE attachments; DROP TABLE reports; DROP TABLE preferences; ALTER TABLE tasks DROP COLUMN needs",
+  );
+  await signIn("cleo");
+  expect(await importLegacy()).toEqual({ areas: 6, projects: 0, tasks: 2 });
+  expect((await store.listTasks()).map(({ title, key, folder }) => [title, key, folder])).toEqual([
+    ["First", "WRK-1", null],
+    ["Second", "WR2-1", folder],
+  ]);
+  expect(await store.listEvents()).toEqual([]);
+
+  writeFileSync(localDbPath(), "This is no database. ".repeat(300));
+  expect(legacySummary()).toBeNull();
+  rmSync(localDbPath());
+  expect(legacySummary()).toBeNull();
+  await resetData("empty");
+  await expect(importLegacy()).rejects.toThrow("There is no local Tavrenly data on this computer.");
+});
+
+test("starting over in an account can be undone, and ten copies stay", async () => {
+  await signIn("dora");
+  await resetData("sample");
+  expect(await dataSummary()).toEqual({ areas: 5, projects: 7, tasks: 28, events: 8 });
+  const [work] = await store.listAreas();
+  expect((await store.createTask({ title: "Next", areaId: work!.id })).key).toBe("WRK-37");
+  setAreaFolder(work!.id, folder);
+  const before = await store.listTasks();
+
+  await resetData("empty");
+  expect(await dataSummary()).toEqual({ areas: 5, projects: 0, tasks: 0, events: 0 });
+  const [copy] = await dataCopies();
+  expect(copy).toMatchObject({ reason: "empty", tasks: 29 });
+  await restoreCopy(copy!.id);
+  expect([await store.listTasks(), areaFolder(work!.id)]).toEqual([before, folder]);
+  expect((await dataCopies())[0]).toMatchObject({ reason: "restore", tasks: 0 });
+
+  const [oldest] = (await dataCopies()).slice(-1);
+  for (let n = 0; n < 8; n++) await resetData("empty");
+  const copies = await dataCopies();
+  expect([copies.length, copies.some(({ id }) => id === oldest!.id)]).toEqual([10, false]);
+  for (const id of ["", `{${copies[0]!.id}}`, copies[0]!.id.toUpperCase(), oldest!.id]) {
+    await expect(restoreCopy(id)).rejects.toThrow("That copy isn't there any more.");
+  }
+  await deleteCopy(copies[0]!.id);
+  await deleteCopy(copies[0]!.id);
+  expect(await dataCopies()).toEqual(copies.slice(1));
+});
+
+test("areas of one name get ids of their own, and what changes while the account is read is read again", async () => {
+  await signIn("eve");
+  for (const name of ["work!", "仕事"]) await store.createArea({ name, color: "#123456" });
+  await store.createTask({ title: "Kept" });
+  const gone = await store.createTask({ title: "Gone" });
+  const send = globalThis.fetch;
+  vi.spyOn(globalThis, "fetch").mockImplementation(async (address, request) => {
+    const answer = await send(address, request);
+    if (/rest\/v1\/tasks/.test(String(address)) && request?.method === "GET") {
+      vi.mocked(globalThis.fetch).mockImplementation(send);
+      await store.deleteTask(gone.id);
+    }
+    return answer;
+  });
+  await moveToThisComputer();
+  vi.restoreAllMocks();
+  signOut();
+  expect((await store.listAreas()).map(({ id }) => id).slice(5)).toEqual(["work-2", "area"]);
+  expect((await store.listTasks()).map(({ id, title }) => [id, title])).toEqual([[1, "Kept"]]);
+  // There was nothing here that could be missed.
+  expect(readdirSync(folder).filter((name) => name.includes("before-move"))).toEqual([]);
+});
