@@ -25,7 +25,6 @@ import { legacySummary } from "../../../../store/whole-plan/legacy.ts";
 import { dataCopies, dataSummary, recordedSessions } from "../../../../store/whole-plan/plan-in-use.ts";
 import { accountInfo, accountPage } from "../../../data/account.ts";
 import { computersPage } from "../../../data/computers-page.ts";
-import { pagePlan } from "../../../data/page-plan.ts";
 import { projectSettings } from "../../../data/project-settings.ts";
 import { type SettingsSectionId, settingsMenu } from "../../../data/settings-menu.ts";
 import { plannerGate } from "../../../gate.ts";
