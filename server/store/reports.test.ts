@@ -7,7 +7,7 @@ import { onBothStores } from "./both-stores.testing.ts";
 import type { ReportInput } from "./contract.ts";
 import { store } from "./facade.ts";
 
-onBothStores((plan, inAccount) => {
+onBothStores((plan) => {
   let taskId: number;
   beforeEach(async () => {
     taskId = (await store.createTask({ title: "Task", areaId: plan.area("WRK") })).id;
@@ -106,8 +106,7 @@ onBothStores((plan, inAccount) => {
       await store.deleteReport(id);
       expect(await waiting()).toHaveLength(2);
       expect(await store.countSessionImages(sessionId)).toBe(2);
-      // Without a record of its own in the account, this computer isn't the one that holds it.
-      const file = { file: `${image.id}.png`, mime: "image/png", here: !inAccount };
+      const file = { file: `${image.id}.png`, mime: "image/png", here: true };
       expect(await store.attachmentFile(image.id)).toEqual(file);
     });
 
