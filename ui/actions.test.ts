@@ -5,6 +5,8 @@ test("saves of one record arrive in the order they were made, and other records 
   const sent: string[] = [];
   const answers: ((answer: Response) => void)[] = [];
   vi.stubGlobal("fetch", (path: string, { body }: { body: string }) => {
+    // A test before this one in the process may have left something that still asks.
+    if (!path.startsWith("/api/actions/")) return Promise.reject(new Error("Nobody answers"));
     sent.push(path.replace("/api/actions/", "") + body);
     return new Promise<Response>((answer) => answers.push(answer));
   });

@@ -32,6 +32,8 @@ else if (first === "app-server") {
     const nextCursor = page + 1 < answers.models.length ? String(page + 1) : null;
     console.log(JSON.stringify({ id, result: { data: answers.models.slice(page, page + 1), nextCursor } }));
   }
+} else if (first === "cloud" && second === "list") {
+  console.log(prepared("codex-cloud-tasks.json"));
 } else if (first === "cloud" && second === "exec") {
   const { output, error, code } = JSON.parse(prepared("codex-cloud.json") ?? "{}");
   if (output) console.log(output);

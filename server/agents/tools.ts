@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { isAbsolute, join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { usesCloud } from "../account/connection.ts";
 import { agentCommandFor, deviceConfig } from "../device/config.ts";
 import { loginOf, NO_AGENT_TOOLS } from "../domain/agents.ts";
@@ -86,9 +87,16 @@ export function refreshAgentModels(agent: Agent): Promise<AgentCatalog> {
 async function refreshModels(agent: Agent): Promise<AgentCatalog> {
   const found = await probe(agent);
   const report = localTools();
-  await publishTools({ ...report, [agent]: { ...report[agent], ...found } });
+  // Each time that the account gets a report, every open page of it reads its plan again.
+  const hasNews = !isDeepStrictEqual(undated(found), undated(report[agent]));
+  await publishTools({ ...report, [agent]: { ...report[agent], ...found } }, hasNews);
   return found.models;
 }
+
+const undated = ({ cli, login, models }: Pick<AgentTools, "cli" | "login" | "models">) => ({
+  ...{ cli, login },
+  models: { ...models, checkedAt: null },
+});
 
 /** Makes the report this computer's. When it has news, the account's other computers get it too. */
 export async function publishTools(report: ToolReport, hasNews = true): Promise<void> {

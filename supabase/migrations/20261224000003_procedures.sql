@@ -18,14 +18,25 @@ language sql stable security definer set search_path = '' as $$
   select private.requester() is not null
 $$;
 
+-- Asked again by the same sign-in, as after an answer that got lost, it gives the same computer.
 create function public.register_device(device_name text, device_platform text) returns uuid
-language sql security definer set search_path = '' as $$
-  insert into public.devices (user_id, name, platform, session_id, is_default)
-  select owner, device_name, device_platform, private.live_sign_in(), not exists (
-    select from public.devices where user_id = owner and is_default
-  )
-  from private.required(private.controller()) owner
-  returning id
+language plpgsql security definer set search_path = '' as $$
+declare
+  owner uuid := private.required(private.controller());
+  sign_in uuid := private.live_sign_in();
+  device uuid;
+begin
+  select id into device from public.devices
+  where user_id = owner and session_id = sign_in and revoked_at is null;
+  if device is null then
+    insert into public.devices (user_id, name, platform, session_id, is_default)
+    values (owner, device_name, device_platform, sign_in, not exists (
+      select from public.devices where user_id = owner and is_default
+    ))
+    returning id into device;
+  end if;
+  return device;
+end
 $$;
 
 -- A computer that signs in again goes on as the one it was.

@@ -207,6 +207,7 @@ test("A computer that signs in again stays the same one, and signing it out ends
   const { agent } = await connect(person, user);
   const { device_id } = await fillAccount(await again({ codeAge: 1 }));
   const second = await person.value("select register_device('Laptop', 'windows')");
+  expect(await person.value("select register_device('Laptop', 'windows')")).toBe(second);
   const defaults = () => person.rows("select name from devices where is_default");
   expect(await defaults()).toEqual([{ name: "Desk" }]);
   await person.rows("update devices set is_default = true where id = $1", second);

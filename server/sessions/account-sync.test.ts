@@ -1,0 +1,101 @@
+import { beforeEach, expect, test, vi } from "vitest";
+import { authState } from "../account/connection.ts";
+import { deviceConfig, updateDevice } from "../device/config.ts";
+import { issueSessionToken } from "../device/tokens.ts";
+import { processWide } from "../process/process-wide.ts";
+import { asOneRequest } from "../process/request.ts";
+import { inAccount } from "../store/both-stores.testing.ts";
+import { store } from "../store/facade.ts";
+import { syncThisDevice } from "./account-sync.ts";
+
+vi.mock("./outside.ts", () => ({ reportOtherSessions: async () => [] }));
+
+const account = inAccount();
+let email: string;
+
+const restart = () =>
+  Object.assign(
+    processWide("account-sync", () => ({})),
+    { at: 0, name: null },
+  );
+
+beforeEach(async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  restart();
+  await account.begin();
+  email = (await authState())!.user.email!;
+});
+
+/** A run of the job, and what it asked of the service. */
+async function sync(): Promise<string[]> {
+  const before = account.cloud.requests.length;
+  await asOneRequest(syncThisDevice);
+  return account.cloud.requests
+    .slice(before)
+    .map(({ line }) => line.replace(/^(\w+ )\/\w+\/v1\/|\?.*/g, "$1"));
+}
+
+const aMinuteLater = () => vi.setSystemTime(Date.now() + 61_000);
+
+test("a run asks once who is signed in, and tells once a minute that the computer is on", async () => {
+  updateDevice({ name: "Desk", remoteStart: "auto" });
+  const looks = ["GET user", "POST rpc/can_control_computers", "GET folder_requests", "GET launch_requests"];
+  const signOfLife = ["GET devices", "PATCH devices"];
+  expect((await sync()).sort()).toEqual([...looks, "POST rpc/register_device", ...signOfLife].sort());
+  expect(await sync()).toEqual(looks);
+  aMinuteLater();
+  expect((await sync()).sort()).toEqual([...looks, ...signOfLife].sort());
+  expect(await store.listDevices()).toMatchObject([
+    { id: deviceConfig().deviceId, name: "Desk", remoteStart: "auto", lastSeenAt: expect.any(String) },
+  ]);
+});
+
+test("a computer has the name that it was given last, here or in the account", async () => {
+  await sync();
+  const deviceId = deviceConfig().deviceId!;
+  const names = async () => {
+    aMinuteLater();
+    await sync();
+    return [deviceConfig().name, (await store.getDevice(deviceId))!.name];
+  };
+  await store.renameDevice(deviceId, "Study");
+  expect(await names()).toEqual(["Study", "Study"]);
+  updateDevice({ name: "Attic" });
+  expect(await names()).toEqual(["Attic", "Attic"]);
+  // After a start nobody knows which of them is newer.
+  await store.renameDevice(deviceId, "Cellar");
+  restart();
+  expect(await names()).toEqual(["Cellar", "Cellar"]);
+});
+
+test("each sign-in goes on as the same computer, unless the account says that it is gone", async () => {
+  await sync();
+  const first = deviceConfig().deviceId!;
+  await account.signIn({ email, code: "given" });
+  account.cloud.failNext("POST /rest/v1/rpc/claim_device");
+  await expect(sync()).rejects.toThrow("Internal error");
+  await sync();
+  expect(deviceConfig().deviceId).toBe(first);
+
+  // Somebody signs it out while it is off.
+  await store.revokeDevice(first);
+  await account.signIn({ email, code: "given" });
+  await sync();
+  const listed = (await store.listDevices()).map(({ id, revokedAt }) => [id, revokedAt !== null]);
+  expect(listed).toEqual([
+    [deviceConfig().deviceId, false],
+    [first, true],
+  ]);
+});
+
+test("a computer that the account no longer has is signed out, and its agents with it", async () => {
+  await sync();
+  issueSessionToken("0123456789abcdef", 1);
+  await account.cloud.database.query("update devices set revoked_at = now() where id = $1", [
+    deviceConfig().deviceId,
+  ]);
+  aMinuteLater();
+  expect(await sync()).not.toContain("GET launch_requests");
+  expect(deviceConfig()).toMatchObject({ deviceId: null, claimedSession: null, sessionTokens: {} });
+  expect(await authState()).toBeNull();
+});

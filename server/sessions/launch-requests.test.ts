@@ -1,0 +1,135 @@
+import { beforeEach, expect, test } from "vitest";
+import { deviceConfig, updateDevice } from "../device/config.ts";
+import { randomId } from "../device/random-id.ts";
+import { inAccount } from "../store/both-stores.testing.ts";
+import type { LaunchRequestInput } from "../store/contract.ts";
+import { store } from "../store/facade.ts";
+import { agentsComputer } from "./agents-computer.testing.ts";
+import { approvalItems, clearApprovals, deny } from "./approvals.ts";
+import { refuseFolder, takeFolderRequests } from "./folder-requests.ts";
+import { tellUntold } from "./from-elsewhere.ts";
+import { takeLaunchRequests } from "./launch-requests.ts";
+
+const account = inAccount();
+let computer: ReturnType<typeof agentsComputer>;
+let deviceId: string;
+
+beforeEach(async () => {
+  clearApprovals();
+  computer = agentsComputer();
+  // The code was given long ago.
+  await account.signIn({ email: `${randomId()}@example.com`, code: "given", minutesAgo: 10 });
+  deviceId = await store.registerDevice("Desk", "windows");
+  await store.updateDeviceRow(deviceId, { remoteCode: false });
+  updateDevice({ deviceId });
+});
+
+const ask = (taskId: number, input: Partial<LaunchRequestInput> = {}) =>
+  store.createLaunchRequest({ deviceId, taskId, agent: "codex", via: "desktop", ...input });
+
+const take = (policy: Partial<Parameters<typeof takeLaunchRequests>[0]> = {}, now = Date.now()) =>
+  takeLaunchRequests({ deviceId, remoteStart: "ask", remoteCode: false, ...policy }, now);
+
+const told = async (id: string) => {
+  const { status, note } = (await store.listLaunchRequests()).find((request) => request.id === id)!;
+  return note ? `${status}: ${note}` : status;
+};
+
+test("a computer refuses what its settings, the task or the session don't allow", async () => {
+  const { id: task } = await store.createTask({ title: "Task" });
+  const own = await store.createTask({ title: "Call", agent: "human" });
+  const laptop = crypto.randomUUID();
+  const bound = await store.createTask({ title: "There", deviceId: laptop });
+  const session = { taskId: task, agent: "codex", surface: "terminal", status: "finished" } as const;
+  const here = { targetSessionId: (await store.createSession({ ...session, deviceId })).id };
+  const there = { targetSessionId: (await store.createSession({ ...session, deviceId: laptop })).id };
+
+  const needsCode = "denied: This computer takes sessions from elsewhere only with a two-factor code";
+  const notHere = "failed: That session didn't run on this computer";
+  const cases: [Parameters<typeof ask>, Parameters<typeof take>[0], answer: string][] = [
+    [[task], { remoteStart: "off" }, "denied: Taking sessions from elsewhere is off on this computer"],
+    [[task], { remoteCode: true }, needsCode],
+    [[task, { via: "agent" }], { remoteCode: true }, needsCode],
+    [
+      [task, { via: "agent", kind: "resume" }],
+      { remoteCode: true },
+      "denied: Agents ask for new sessions only",
+    ],
+    [[0], {}, "failed: The task is gone"],
+    [[own.id], {}, `failed: ${own.key} is marked as yours`],
+    [[bound.id], {}, `failed: ${bound.key} runs on another computer`],
+    [[task, { kind: "resume", ...there }], {}, notHere],
+    [[task, { kind: "resume", ...here, agent: "claude" }], {}, notHere],
+    [[task, { kind: "changes", ...here, changes: " \n" }], {}, "failed: No changes were written"],
+  ];
+  for (const [request, policy, answer] of cases) {
+    const { id } = await ask(...request);
+    await take(policy);
+    await expect.poll(() => told(id)).toBe(answer);
+  }
+  expect(approvalItems([])).toEqual([]);
+});
+
+test("a computer that starts sessions by itself leaves the cloud to its user, and says why it did", async () => {
+  const { id: task, key } = await store.createTask({ title: "Task" });
+  const inCloud = await ask(task, { surface: "cloud" });
+  const byAgent = await ask(task, { via: "agent" });
+  await take({ remoteStart: "auto" });
+  await expect.poll(() => told(byAgent.id)).toBe("launched");
+  const [session] = await store.listSessions({ taskId: task });
+  expect(await computer.events(session!.id)).toEqual([
+    expect.stringContaining("an agent's request from elsewhere, as this computer allows"),
+  ]);
+  expect(approvalItems([])).toMatchObject([{ id: inCloud.id, key, from: "the web app or another computer" }]);
+  expect(await store.listLaunchRequests({ status: ["launched"] })).toMatchObject([
+    { sessionId: session!.id },
+  ]);
+});
+
+test("what waits for the user is held once, until it is decided anywhere or over", async () => {
+  const { id: task } = await store.createTask({ title: "Task" });
+  const [elsewhere, late] = [await ask(task), await ask(task, { via: "agent" })];
+  await take();
+  await take();
+  const held = () => approvalItems([]).map(({ id }) => id);
+  expect(held()).toEqual([elsewhere.id, late.id]);
+  // After a start, and with what is decided anew.
+  clearApprovals();
+  await take();
+  expect(held()).toEqual([elsewhere.id, late.id]);
+
+  await store.settleLaunchRequest(elsewhere.id, "denied");
+  await take();
+  expect(held()).toEqual([late.id]);
+  await take({}, Date.parse(late.expiresAt));
+  await expect.poll(() => told(late.id)).toBe("expired");
+});
+
+test("the account is told what was decided until it has heard it, and nothing else meanwhile", async () => {
+  const task = await store.createTask({ title: "Task" });
+  const launch = await ask(task.id);
+  const target = { kind: "task", id: String(task.id) } as const;
+  const older = await store.createFolderRequest({ deviceId, target, folder: computer.folder, via: "agent" });
+  const newer = await store.createFolderRequest({ deviceId, target, folder: computer.folder, via: "agent" });
+  const takeFolders = () => takeFolderRequests(deviceId, Date.now());
+  await takeFolders();
+  await take();
+  const folder = approvalItems([]).find(({ kind }) => kind === "folder")!;
+  expect(folder).toMatchObject({ id: newer.id, from: "an agent, from elsewhere" });
+
+  for (const table of ["launch", "folder"]) account.cloud.failNext(`PATCH /rest/v1/${table}_requests`);
+  refuseFolder(newer.id);
+  deny(launch.id);
+  await expect.poll(() => deviceConfig().untold?.length).toBe(2);
+  await takeFolders();
+  await take({}, Date.parse(launch.expiresAt));
+  expect(await told(launch.id)).toBe("pending");
+  await tellUntold();
+  expect(await told(launch.id)).toBe("denied: Refused on the computer");
+  const folders = await store.listFolderRequests();
+  expect(folders.map(({ id, status, note }) => [id, status, note])).toEqual([
+    [newer.id, "refused", "Refused on the computer"],
+    [older.id, "failed", "A newer request for the same folder replaced it"],
+  ]);
+  expect(deviceConfig().untold).toEqual([]);
+});
