@@ -5,7 +5,13 @@ import { deviceConfig } from "../../device/config.ts";
 import { createTranslator } from "../../domain/translate.ts";
 import { store } from "../../store/facade.ts";
 import { freshStart } from "../../store/fresh-start.testing.ts";
-import { importProjectsAction, linkFoundFolderAction, setAreaFolderAction } from "./folders.ts";
+import {
+  dismissLinkOfferAction,
+  importProjectsAction,
+  linkFoundAction,
+  linkFoundFolderAction,
+  setAreaFolderAction,
+} from "./folders.ts";
 
 vi.mock("../translation.ts", () => ({ getTranslation: async () => createTranslator("en") }));
 
@@ -66,4 +72,25 @@ test("an import says what it added and linked, and what it had to leave", async 
   expect(await importProjectsAction([], "work")).toMatchObject({
     error: "Pick a project or an area to add",
   });
+});
+
+test("folders found for projects and areas are linked together, and what was answered isn't offered again", async () => {
+  const base = freshStart();
+  for (const name of ["shop", "work"]) mkdirSync(join(base, name));
+  for (const name of ["Shop", "Gone"]) await store.createProject({ name, areaId: "work" });
+  const shop = { kind: "project", id: "shop", folder: join(base, "shop") } as const;
+  const gone = { kind: "project", id: "gone", folder: join(base, "gone") } as const;
+  const work = { kind: "area", id: "work", folder: join(base, "work") } as const;
+  expect(await linkFoundAction([shop, gone, work])).toMatchObject({
+    message: "Linked 2 folders on this computer. Skipped Gone",
+  });
+  expect(await store.getProject("shop")).toMatchObject({ folder: shop.folder });
+  expect(await linkFoundAction([shop])).toMatchObject({ ok: false, error: "Couldn't link Shop" });
+  expect(await linkFoundAction([work])).toMatchObject({ ok: false, error: "Nothing to link" });
+
+  await dismissLinkOfferAction(Array.from({ length: 300 }, (_, at) => `a${at}>b`));
+  await dismissLinkOfferAction(Array.from({ length: 300 }, (_, at) => `c${at}>d`));
+  await dismissLinkOfferAction(Array.from({ length: 99 }, (_, at) => `e${at}>f`));
+  const seen = deviceConfig().linkOfferSeen;
+  expect([seen.length, seen[0], seen.at(-1)]).toEqual([500, `work>${work.folder}`, "e98>f"]);
 });
