@@ -68,8 +68,8 @@ test("an agent floats a task on a display that is remembered", async () => {
 });
 
 /** A computer whose only display enlarges by a half. Windows has given it this id for now. */
-const enlarging = (id: number) => ({
-  TAVRENLY_STAND_IN_SETTINGS: JSON.stringify({ displays: [{ ...MAIN, id, scaleFactor: 1.5 }] }),
+const enlarging = (id: number, more = {}) => ({
+  TAVRENLY_STAND_IN_SETTINGS: JSON.stringify({ displays: [{ ...MAIN, id, scaleFactor: 1.5 }], ...more }),
 });
 
 test("notes stand where their user left them, also after the next start, and a closed one stays away", async () => {
@@ -95,7 +95,7 @@ test("notes stand where their user left them, also after the next start, and a c
   expect(await places(desktop)).toEqual([false, false, false]);
   await desktop.quit();
 
-  const next = await startDesktop({ folder: desktop.folder, env: enlarging(815) });
+  const next = await startDesktop({ folder: desktop.folder, env: enlarging(815, { tellsReady: false }) });
   const planner = await next.planner();
   await toggle(planner);
   const left = [[301, 422, "360 × 280", 1], row[1], [907, 633, "360 × 280", 1]];

@@ -158,8 +158,12 @@ export function useNextPage(key: string, now: () => unknown, kept = storage): vo
   useEffect(() => {
     const onHide = () => keep();
     window.addEventListener("pagehide", onHide);
-    return () => window.removeEventListener("pagehide", onHide);
-  }, []);
+    return () => {
+      window.removeEventListener("pagehide", onHide);
+      // A page that was about to go may have stayed.
+      kept().removeItem(key);
+    };
+  }, [key, kept]);
 }
 
 export function takeFromLastPage<Left>(key: string, kept = storage): Left | null {
