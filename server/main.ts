@@ -21,8 +21,8 @@ const { default: next } = await import("next");
 
 const server = createServer(async (request, response) => {
   await prepared;
-  // On this computer an answer is sent sooner than it is compressed.
-  if (host === "127.0.0.1") delete request.headers["accept-encoding"];
+  // On this computer an answer is sent sooner than it is compressed. To a phone it isn't.
+  if (!isHosted) delete request.headers["accept-encoding"];
   handle(isHosted ? request : withoutStrangersBody(request), response);
 });
 server.once("error", async (error: NodeJS.ErrnoException) => {

@@ -25,6 +25,14 @@ const config = (phase: string): NextConfig => ({
     // Their arguments are passwords and codes.
     serverFunctions: false,
   },
+  // Neither the type check nor the build looks into a folder whose name begins with a dot.
+  rewrites: async () =>
+    ["protected-resource", "authorization-server"].flatMap((document) =>
+      ["", "/api/mcp"].map((resource) => ({
+        source: `/.well-known/oauth-${document}${resource}`,
+        destination: `/discovery/${document}`,
+      })),
+    ),
   // Written into the pages and the server alike, so that a page left open over an update is told apart.
   env: { TAVRENLY_BUILD: build },
 });

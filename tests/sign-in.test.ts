@@ -1,11 +1,9 @@
 import { createHash, randomBytes } from "node:crypto";
-import { once } from "node:events";
 import { existsSync, mkdirSync } from "node:fs";
-import { type AddressInfo, createServer } from "node:net";
 import { join } from "node:path";
 import { afterAll, beforeAll, describe, expect, test } from "vitest";
 import { type Cloud, startCloud } from "../tools/cloud/server.ts";
-import { type App, startApp } from "./app.ts";
+import { startHosted } from "./hosted-app.ts";
 import { startSignedIn } from "./signed-in.ts";
 
 let cloud: Cloud;
@@ -13,8 +11,6 @@ beforeAll(async () => {
   cloud = await startCloud();
 });
 afterAll(() => cloud.stop());
-
-const reachCloud = () => ({ SUPABASE_URL: cloud.url, SUPABASE_PUBLISHABLE_KEY: cloud.key });
 
 const lines = (from: number) => cloud.requests.slice(from).map(({ line }) => line);
 
@@ -97,36 +93,14 @@ test("signing out ends what an agent may do here, also without the service", asy
 });
 
 describe("the hosted service", () => {
-  let app: App;
+  let app: Awaited<ReturnType<typeof startHosted>>;
   beforeAll(async () => {
-    // Links in e-mails lead to its public address, so that it has to know its port before.
-    const server = createServer().listen(0, "127.0.0.1");
-    await once(server, "listening");
-    const PORT = String((server.address() as AddressInfo).port);
-    await once(server.close(), "close");
-    const hosted = {
-      OMBRISK_MODE: "web",
-      HOSTNAME: "127.0.0.1",
-      OMBRISK_PUBLIC_ORIGIN: `http://127.0.0.1:${PORT}`,
-    };
-    app = await startApp({
-      env: { ...reachCloud(), ...hosted, PORT, OMBRISK_UI_SECRET: randomBytes(32).toString("hex") },
-    });
+    app = await startHosted(cloud);
   });
 
   test("shows each browser the plan of whoever signed in there", async () => {
     const visits = ["eve", "finn", "gus"].map(async (name) => {
-      const { stored, session } = await cloud.signIn({ email: `${name}@example.com` });
-      const value = `base64-${Buffer.from(JSON.stringify(session)).toString("base64url")}`;
-      const [key] = Object.keys(stored);
-      const cookie = `${key}.0=${value.slice(0, 3000)}; ${key}.1=${value.slice(3000)}`;
-      const ask = (path: string, given?: unknown[]) =>
-        fetch(app.url + path, {
-          method: given && "POST",
-          headers: { cookie, origin: app.url, "content-type": "application/json" },
-          body: given && JSON.stringify(given),
-          redirect: "manual",
-        });
+      const { ask } = await app.signIn({ email: `${name}@example.com` });
       await ask("/api/actions/createTaskAction", [{ title: `Of ${name}` }]);
       const page = await (await ask("/inbox")).text();
       expect(new Set(page.match(/Of (eve|finn|gus)/g))).toEqual(new Set([`Of ${name}`]));

@@ -7,7 +7,8 @@ import { startCloud } from "./cloud/server.ts";
 const USAGE = `npm run cloud FOLDER     an account's cloud project on this computer
 
 It keeps its account in the folder, and leaves a session.json there, with which a planner is signed in.
-CLOUD_PORT=4330 unless set.`;
+CLOUD_PORT=4330 unless set. Agents are allowed on the page of the hosted planner at
+CLOUD_SITE=http://127.0.0.1:4320 unless set.`;
 
 /** `npm run cloud`: what a planner needs to be tried with an account. */
 export default async function cloud([folder]: string[]) {
@@ -21,6 +22,8 @@ export default async function cloud([folder]: string[]) {
     port: Number(process.env.CLOUD_PORT ?? 4330),
     onMail: ({ to, link }) => console.log(`\nE-mail to ${to}: ${link}`),
   });
+
+  service.setSite(process.env.CLOUD_SITE ?? "http://127.0.0.1:4320");
 
   const { email, password, stored } = await service.signIn();
   if (isNew) await writeFile(join(folder, "session.json"), JSON.stringify(stored), { mode: 0o600 });

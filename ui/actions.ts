@@ -144,8 +144,9 @@ async function call(name: string, given: unknown[], of: string): Promise<unknown
 
   if (answer?.redirect) {
     location.assign(answer.redirect);
-    // The operation stays unfinished, and its controls disabled, until the new page is there.
-    return new Promise(() => {});
+    // The operation stays unfinished, and its controls disabled, until the new page is there. Another app's address
+    // leaves the page where it is.
+    if (/^(\/|https?:)/i.test(answer.redirect)) return new Promise(() => {});
   }
   return answer;
 }

@@ -1,6 +1,7 @@
 import { createClient, type SupabaseClient } from "@supabase/supabase-js";
 import { MODE } from "../process/mode.ts";
 import { processWide } from "../process/process-wide.ts";
+import { agentToken } from "./agent-token.ts";
 import { desktopClient, endKeptSignIn, keptSignIn } from "./desktop-client.ts";
 import { NotSignedIn, UNVERIFIED } from "./not-signed-in.ts";
 import { CLIENT_OPTIONS, inTime, supabaseConfig } from "./service.ts";
@@ -33,6 +34,8 @@ export const accountRows = (): SupabaseClient =>
     return createClient(url, key, {
       // The client for signing in would ask without the user once a sign-in can't be renewed: for an empty plan.
       accessToken: async () => {
+        const ofAgent = agentToken();
+        if (ofAgent) return ofAgent;
         const { auth } = await supabase();
         const { data, error } = await inTime(auth.getSession());
         if (!data.session) throw new NotSignedIn(error ? UNVERIFIED : undefined);

@@ -19,6 +19,9 @@ export function cloudOrigin(): string {
 /** The hosted MCP endpoint, to which a signed-in desktop connects its agents. */
 export const cloudMcpUrl = () => `${cloudOrigin()}/api/mcp`;
 
+/** Where an agent that isn't signed in learns how to. */
+export const signInGuideUrl = () => `${cloudOrigin()}/.well-known/oauth-protected-resource/api/mcp`;
+
 /** Past this the sign-in service counts as out of reach. Its client itself would try for half a minute. */
 const PATIENCE = 4000;
 

@@ -2,6 +2,8 @@ import { createServerClient, parseCookieHeader } from "@supabase/ssr";
 import type { SupabaseClient } from "@supabase/supabase-js";
 import { cookies } from "next/headers.js";
 import { oncePerRequest } from "../process/request.ts";
+import { agentToken } from "./agent-token.ts";
+import { NotSignedIn, UNVERIFIED } from "./not-signed-in.ts";
 import { CLIENT_OPTIONS, inTime, supabaseConfig } from "./service.ts";
 import { COOKIE_OPTIONS, type RenewedCookie, type WebSession } from "./session-cookies.ts";
 
@@ -28,8 +30,10 @@ export const requestClient = oncePerRequest(async () => {
   });
 });
 
-/** Nobody, when the sign-in can't be verified: the guard then asks for a new one. */
+/** Nobody, when a person's sign-in can't be verified: the guard then asks for a new one. */
 export async function requestSignIn() {
+  const token = agentToken();
+  if (token) return agentSignIn(token);
   try {
     const { auth } = await requestClient();
     const { data } = await inTime(auth.getClaims());
@@ -38,6 +42,15 @@ export async function requestSignIn() {
   } catch {
     return null;
   }
+}
+
+/** Raises while the service is out of reach: told that it isn't signed in, an agent would ask its user to sign in. */
+async function agentSignIn(token: string) {
+  const { auth } = await requestClient();
+  const { data, error } = await inTime(auth.getUser(token));
+  if (error && !(error.status && error.status < 500)) throw new NotSignedIn(UNVERIFIED);
+  const verified = data.user && (await inTime(auth.getClaims(token))).data;
+  return verified && { user: data.user!, claims: verified.claims };
 }
 
 /** Ends the sign-in in this browser, also while the service is out of reach. */

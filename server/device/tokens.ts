@@ -79,7 +79,8 @@ export function usagePrincipalOf(headers: Headers): Principal | null {
   return until > Date.now() ? (session as SessionPrincipal) : null;
 }
 
-const tokenOf = (headers: Headers) => /^Bearer +(\S+)$/i.exec(headers.get("authorization") ?? "")?.[1] ?? "";
+export const tokenOf = (headers: Headers) =>
+  /^Bearer +(\S+)$/i.exec(headers.get("authorization") ?? "")?.[1] ?? "";
 
 /** Whether this was once a session's token: only planners make such, and they know no more of one that has ended. */
 export const hasSessionToken = (headers: Headers): boolean => /^tns_[\w-]{43}$/.test(tokenOf(headers));

@@ -1,5 +1,9 @@
 import { readRequestBody } from "@modelcontextprotocol/server";
-import { hasSessionToken } from "../device/tokens.ts";
+import { runAsAgent } from "../account/agent-token.ts";
+import { authState } from "../account/connection.ts";
+import { signInGuideUrl } from "../account/service.ts";
+import { errorText } from "../device/failures.ts";
+import { hasSessionToken, tokenOf } from "../device/tokens.ts";
 import { readJson, recordOf } from "../domain/json.ts";
 import { MODE } from "../process/mode.ts";
 import { authorizeHook } from "../sessions/authorize.ts";
@@ -8,7 +12,10 @@ import { type McpCaller, withCaller } from "./caller.ts";
 import { mcp } from "./server.ts";
 
 /** Answers an agent's request, for whoever its token says it comes from. */
-export async function answerAgent(request: Request): Promise<Response> {
+export const answerAgent = (request: Request): Promise<Response> =>
+  MODE === "web" ? answerAsAccount(request) : answerHere(request);
+
+async function answerHere(request: Request): Promise<Response> {
   const caller = await authorizeMcp(request);
   if (caller instanceof Response) return caller;
   if (caller.kind === "session" && request.method === "POST") {
@@ -18,6 +25,28 @@ export async function answerAgent(request: Request): Promise<Response> {
   return withCaller(caller, () => mcp.fetch(request));
 }
 
+/** The hosted service gives out no tokens: its agents sign in to an account, and do only what that sign-in may. */
+async function answerAsAccount(request: Request): Promise<Response> {
+  const token = tokenOf(request.headers);
+  if (!token) return signInFirst();
+  return runAsAgent(token, async () => {
+    try {
+      // A person's own token isn't for agents: nobody could disconnect one that uses it.
+      if (!(await authState())?.clientId) return signInFirst();
+    } catch (failure) {
+      return new Response(errorText(failure), { status: 503 });
+    }
+    return withCaller({ kind: "owner" }, () => mcp.fetch(request));
+  });
+}
+
+/** From here a client finds out by itself where and how to sign in. */
+const signInFirst = () =>
+  new Response("Sign in to Tavrenly first.", {
+    status: 401,
+    headers: { "WWW-Authenticate": `Bearer resource_metadata="${signInGuideUrl()}"` },
+  });
+
 const NO_TOKEN =
   "This needs a current Tavrenly token. Connect the agent again as Settings → MCP server in Tavrenly says.";
 
@@ -26,11 +55,10 @@ const SESSION_OVER =
   "Tavrenly takes no more calls from this session: its work was handed back, the user closed it, deleted its task, signed out or opened it in another terminal, or it started over a day ago. Stop here and tell the user.";
 
 async function authorizeMcp(request: Request): Promise<McpCaller | Response> {
-  // The hosted service has no tokens of its own: agents sign in to the account.
-  const caller = MODE === "web" ? null : await authorizeHook(request);
+  const caller = await authorizeHook(request);
   if (caller) return caller;
   // Claude Code reads no text of a 401: it tells its agent to mend the configuration.
-  if (MODE !== "web" && hasSessionToken(request.headers)) return new Response(SESSION_OVER, { status: 403 });
+  if (hasSessionToken(request.headers)) return new Response(SESSION_OVER, { status: 403 });
   return new Response(NO_TOKEN, { status: 401, headers: { "WWW-Authenticate": "Bearer" } });
 }
 

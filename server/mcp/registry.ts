@@ -1,4 +1,4 @@
-import type { CallToolResult, McpServer } from "@modelcontextprotocol/server";
+import type { CallToolResult, McpServer, Tool } from "@modelcontextprotocol/server";
 import { z } from "zod";
 import { computerAccessProblem } from "../account/connection.ts";
 import { DESKTOP_ONLY_TOOLS, SESSION_TOOLS } from "../domain/session-tools.ts";
@@ -60,11 +60,33 @@ export function defineTool<Fields extends z.ZodRawShape>({
 const fieldsOf = <Fields extends z.ZodRawShape>(fields: Fields) =>
   Object.keys(fields).length > 0 ? z.strictObject(fields) : z.object(fields);
 
-/** Gives the tool to the server of one request, unless its caller may not use it. */
-export function addTool(server: McpServer, tool: McpTool): void {
-  if (MODE === "web" && DESKTOP_ONLY_TOOLS.includes(tool.name)) return;
-  if (sessionCaller() && !(SESSION_TOOLS as readonly string[]).includes(tool.name)) return;
-  server.registerTool(tool.name, tool.config, (input, { mcpReq }) => answer(tool, input, mcpReq.signal));
+/** Gives the tools to the server of one request, but for those that its caller may not use. */
+export function addTools(server: McpServer, tools: readonly McpTool[]): void {
+  const offered = tools.filter(isOffered);
+  for (const tool of offered) {
+    server.registerTool(tool.name, tool.config, (input, { mcpReq }) => answer(tool, input, mcpReq.signal));
+  }
+  // The library's own list leaves out what a tool says of signing in.
+  if (MODE === "web") server.server.setRequestHandler("tools/list", () => ({ tools: offered.map(listed) }));
+}
+
+function isOffered({ name }: McpTool): boolean {
+  if (MODE === "web") return !DESKTOP_ONLY_TOOLS.includes(name);
+  return !sessionCaller() || (SESSION_TOOLS as readonly string[]).includes(name);
+}
+
+/** Clients that ask for a sign-in tool by tool look for it in one of the two places. */
+const securitySchemes = [{ type: "oauth2", scopes: [] }];
+
+function listed({ name, config }: McpTool) {
+  const { inputSchema, ...described } = config;
+  return {
+    name,
+    ...described,
+    inputSchema: z.toJSONSchema(inputSchema, { io: "input" }) as Tool["inputSchema"],
+    _meta: { securitySchemes },
+    securitySchemes,
+  };
 }
 
 async function answer(tool: McpTool, input: unknown, gone: AbortSignal): Promise<CallToolResult> {

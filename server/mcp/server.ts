@@ -1,7 +1,7 @@
 import { createMcpHandler, McpServer } from "@modelcontextprotocol/server";
 import { MCP_NAME } from "../domain/agents.ts";
 import { MODE } from "../process/mode.ts";
-import { addTool } from "./registry.ts";
+import { addTools } from "./registry.ts";
 import { TOOLS } from "./tools/index.ts";
 
 const onComputer = [
@@ -34,6 +34,6 @@ const INSTRUCTIONS = [
 /** Keeps nothing between requests: each has a server of its own, with the tools that its caller may use. */
 export const mcp = createMcpHandler(() => {
   const server = new McpServer({ name: MCP_NAME, version: "0.4.0" }, { instructions: INSTRUCTIONS });
-  for (const tool of TOOLS) addTool(server, tool);
+  addTools(server, TOOLS);
   return server;
 });

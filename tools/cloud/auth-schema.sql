@@ -70,6 +70,13 @@ create table auth.oauth_authorizations (
   approved_at timestamptz
 );
 
+-- The clients that a person allowed once: they needn't ask again.
+create table auth.oauth_consents (
+  user_id uuid not null references auth.users on delete cascade,
+  client_id uuid not null references auth.oauth_clients on delete cascade,
+  primary key (user_id, client_id)
+);
+
 create table auth.sessions (
   id uuid primary key default gen_random_uuid(),
   user_id uuid not null references auth.users on delete cascade,

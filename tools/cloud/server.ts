@@ -15,8 +15,14 @@ import { Tokens } from "./sign-in/tokens.ts";
 
 /** Names the project to itself, and allows nothing. */
 const KEY = "sb_publishable_local";
-/** Browsers open these, and they bring no key. */
-const WITHOUT_KEY = /^\/auth\/v1\/(verify|authorize|\.well-known\/.*)$/;
+/** Browsers and agents open these, and they bring no key. */
+const WITHOUT_KEY =
+  /^\/auth\/v1\/(verify|authorize|\.well-known\/.*|oauth\/(clients\/register|authorize|token))$/;
+/** Where agents look for how to sign in, and where the sign-in service answers that. */
+const DISCOVERY = [
+  "/.well-known/oauth-authorization-server/auth/v1",
+  "/auth/v1/.well-known/oauth-authorization-server",
+];
 
 interface Options {
   /** How far away it is, in milliseconds. */
@@ -60,7 +66,8 @@ export async function startCloud({ delay = 0, port = 0, onMail = () => {}, ...gi
   const signIn = signInService(database, tokens, trips);
 
   async function answer(incoming: IncomingMessage): Promise<Answer> {
-    const { pathname, searchParams: query } = new URL(incoming.url!, url);
+    const { pathname: asked, searchParams: query } = new URL(incoming.url!, url);
+    const pathname = asked === DISCOVERY[0] ? DISCOVERY[1]! : asked;
     const [, service, path = ""] = pathname.match(/^\/(rest|auth)\/v1\/(.+)$/) ?? [];
     try {
       const body = await text(incoming);
@@ -79,14 +86,8 @@ export async function startCloud({ delay = 0, port = 0, onMail = () => {}, ...gi
         throw new Refusal(status, code, "This token is invalid or has expired");
       }
       const headers = incoming.headers as Record<string, string>;
-      const asked = {
-        method: incoming.method!,
-        path,
-        query,
-        headers,
-        body: body ? JSON.parse(body) : undefined,
-      };
-      return await (service === "rest" ? rows : signIn)(asked, claims);
+      const request = { method: incoming.method!, path, query, headers, body: read(body, headers) };
+      return await (service === "rest" ? rows : signIn)(request, claims);
     } catch (error) {
       const refusal =
         error instanceof Refusal ? error : new Refusal(500, "unexpected_failure", String(error));
@@ -110,6 +111,11 @@ export async function startCloud({ delay = 0, port = 0, onMail = () => {}, ...gi
     database,
     mailbox: trips.mailbox,
     requests,
+
+    /** From now on the hosted planner is there: people allow their agents on its consent page. */
+    setSite: (address: string) => {
+      trips.site = address;
+    },
 
     /** A test person's sign-in on one more computer; `stored` is what `session.json` holds of it there. */
     signIn: async (options: PersonOptions = {}) => {
@@ -140,6 +146,12 @@ export async function startCloud({ delay = 0, port = 0, onMail = () => {}, ...gi
       await database.close();
     },
   };
+}
+
+function read(body: string, headers: Record<string, string>): unknown {
+  if (!body) return undefined;
+  const isForm = headers["content-type"]?.startsWith("application/x-www-form-urlencoded");
+  return isForm ? Object.fromEntries(new URLSearchParams(body)) : JSON.parse(body);
 }
 
 function lineOf({ method, url }: IncomingMessage): string {

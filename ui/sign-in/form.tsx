@@ -5,6 +5,7 @@ import type { ActionResult } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { Button, cx } from "../shell/ui.tsx";
+import { PANEL, PANEL_TITLE } from "./panel.tsx";
 
 /** The one message that a form shows at a time. */
 export type FormNote = { text: string; error: boolean };
@@ -29,6 +30,7 @@ export function useFormAction(first: FormNote | null = null) {
       const answer = await action();
       if (!answer.ok) setNote({ text: answer.error || "Something went wrong.", error: true });
       else if (answer.message) setNote({ text: answer.message, error: false });
+      if (answer.redirect) return location.assign(answer.redirect);
       if (answer.ok) then?.(answer);
     } catch (failure) {
       // The next page takes over from here: what is pressed meanwhile counts for nothing.
@@ -40,11 +42,6 @@ export function useFormAction(first: FormNote | null = null) {
 
   return { note, setNote, pending, run };
 }
-
-/** The page's panel: a form, or what stands in its place. */
-export const PANEL = "grid gap-4 rounded-card border border-line2 bg-panel p-5";
-
-export const PANEL_TITLE = "font-medium text-fg text-view";
 
 /** Text inputs of these pages. */
 export const field = "field h-9";
@@ -65,7 +62,6 @@ type FormProps = {
 };
 
 export function Form({ title, onSubmit, note, submit, disabled, foot, children }: FormProps) {
-  const t = useTranslation();
   return (
     <form
       className={PANEL}
@@ -76,17 +72,7 @@ export function Form({ title, onSubmit, note, submit, disabled, foot, children }
     >
       <h1 className={PANEL_TITLE}>{title}</h1>
       {children}
-      {note && (
-        <p
-          role={note.error ? "alert" : "status"}
-          className={cx(
-            "wrap-anywhere rounded-control border px-3 py-2 text-control",
-            note.error ? "border-danger text-fg" : "border-line2 text-fg2",
-          )}
-        >
-          {t.generated(note.text)}
-        </p>
-      )}
+      <Note note={note} />
       <Button type="submit" variant="primary" className="h-9" disabled={disabled}>
         {submit}
       </Button>
@@ -94,6 +80,22 @@ export function Form({ title, onSubmit, note, submit, disabled, foot, children }
         <div className="flex flex-wrap gap-x-4 gap-y-2 border-line border-t pt-4 text-mut">{foot}</div>
       )}
     </form>
+  );
+}
+
+export function Note({ note }: { note: FormNote | null }) {
+  const t = useTranslation();
+  if (!note) return null;
+  return (
+    <p
+      role={note.error ? "alert" : "status"}
+      className={cx(
+        "wrap-anywhere rounded-control border px-3 py-2 text-control",
+        note.error ? "border-danger text-fg" : "border-line2 text-fg2",
+      )}
+    >
+      {t.generated(note.text)}
+    </p>
   );
 }
 

@@ -2,14 +2,13 @@
 
 import Link from "next/link";
 import { useTranslation } from "../shell/language.tsx";
-import { PANEL, PANEL_TITLE } from "./form.tsx";
+import { Panel } from "./panel.tsx";
 
 /** What is to know once the first authenticator works. */
 export function TwoFactorOn({ next }: { next: string }) {
   const t = useTranslation();
   return (
-    <section className={PANEL}>
-      <h1 className={PANEL_TITLE}>{t("Two-factor sign-in is on")}</h1>
+    <Panel title={t("Two-factor sign-in is on")}>
       <p className="text-pretty">
         {t(
           "If you lose this phone you lose access to your account, so add a second authenticator now: another phone, a tablet or a password manager that makes codes. You can also do it later in Settings.",
@@ -24,10 +23,11 @@ export function TwoFactorOn({ next }: { next: string }) {
         <Link className="btn h-9" href="/login/setup?add=1" prefetch={false}>
           {t("Add a second one")}
         </Link>
-        <Link className="btn primary h-9" href={next} prefetch={false}>
+        {/* No link within the planner: an agent's request can be read only once. */}
+        <a className="btn primary h-9" href={next}>
           {t("Continue")}
-        </Link>
+        </a>
       </div>
-    </section>
+    </Panel>
   );
 }

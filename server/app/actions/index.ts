@@ -3,6 +3,7 @@ import * as agents from "./agents.ts";
 import * as approvals from "./approvals.ts";
 import * as areas from "./areas.ts";
 import * as computers from "./computers.ts";
+import * as consent from "./consent.ts";
 import * as data from "./data.ts";
 import * as events from "./events.ts";
 import * as folders from "./folders.ts";
@@ -38,6 +39,7 @@ export const plannerActions = {
   ...requests,
   ...notes,
   ...account,
+  ...consent,
 };
 
 /** These start agents on a computer or control one: the route asks before them whether the caller may. */

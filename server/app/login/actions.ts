@@ -28,6 +28,8 @@ async function carryOut<Answer extends ActionResult>(
   if (!answer.redirect) return answer;
   // Pages that the window remembers were drawn for somebody else.
   revalidatePath("/", "layout");
+  // An agent's request can be read only once, and the framework may ask for the next page twice.
+  if (answer.redirect.startsWith("/oauth/")) return answer;
   redirect(answer.redirect);
 }
 

@@ -18,25 +18,27 @@ export interface Mail {
 
 /** A project sends browsers only to the addresses it was told. Any other silently leads to the site's own. */
 const KNOWN_ADDRESS = /^http:\/\/127\.0\.0\.1:\d+\/auth\/callback(\?|$)/;
-const SITE = "http://127.0.0.1:4319/";
 
 export class RoundTrips {
   readonly mailbox: Mail[] = [];
-  readonly #url: string;
+  /** The project's own address, where the hosted planner is. */
+  site = "http://127.0.0.1:4319/";
+  /** The sign-in service's own address. */
+  readonly url: string;
   readonly #onMail: (mail: Mail) => void;
   readonly #links = new Map<string, Traveller>();
   readonly #codes = new Map<string, Traveller>();
 
   constructor(url: string, onMail: (mail: Mail) => void) {
-    this.#url = url;
+    this.url = url;
     this.#onMail = onMail;
   }
 
   mail(to: string, about: Mail["about"], traveller: Traveller, returnTo: string | null) {
     const token = randomBytes(20).toString("hex");
     this.#links.set(token, traveller);
-    const query = new URLSearchParams({ token, type: about, redirect_to: returnTo ?? SITE });
-    const mail = { to, about, link: `${this.#url}/verify?${query}` };
+    const query = new URLSearchParams({ token, type: about, redirect_to: returnTo ?? this.site });
+    const mail = { to, about, link: `${this.url}/verify?${query}` };
     this.mailbox.push(mail);
     this.#onMail(mail);
   }
@@ -47,7 +49,7 @@ export class RoundTrips {
   }
 
   back(traveller: Traveller | undefined, returnTo: string | null): Answer {
-    const address = new URL(returnTo && KNOWN_ADDRESS.test(returnTo) ? returnTo : SITE);
+    const address = new URL(returnTo && KNOWN_ADDRESS.test(returnTo) ? returnTo : this.site);
     const code = randomBytes(16).toString("hex");
     if (traveller) this.#codes.set(code, traveller);
     const news = traveller

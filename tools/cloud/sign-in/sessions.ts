@@ -6,7 +6,14 @@ import type { Claims, Tokens } from "./tokens.ts";
 const TOKEN_SECONDS = 3600;
 
 /** How somebody proved who they are. */
-export type Method = "password" | "oauth" | "recovery" | "email/signup" | "totp" | "mfa/recovery_code";
+export type Method =
+  | "password"
+  | "oauth"
+  | "recovery"
+  | "email/signup"
+  | "totp"
+  | "mfa/recovery_code"
+  | "oauth_provider/authorization_code";
 
 export interface SignIn {
   id: string;
@@ -14,10 +21,16 @@ export interface SignIn {
   aal: "aal1" | "aal2";
 }
 
-export async function beginSession(tx: Transaction, userId: string, method: Method): Promise<SignIn> {
+/** `client` is the agent that signs in for the person, if one does. */
+export async function beginSession(
+  tx: Transaction,
+  userId: string,
+  method: Method,
+  client: string | null = null,
+): Promise<SignIn> {
   const { rows } = await tx.query<SignIn>(
-    "insert into auth.sessions (user_id) values ($1) returning id, user_id, aal",
-    [userId],
+    "insert into auth.sessions (user_id, oauth_client_id) values ($1, $2) returning id, user_id, aal",
+    [userId, client],
   );
   const [signIn] = rows;
   await tx.query("update auth.users set last_sign_in_at = now() where id = $1", [userId]);
@@ -95,7 +108,7 @@ export async function signInOf(tx: Transaction, claims: Claims | null): Promise<
 /** What a client keeps of a sign-in. */
 export async function sessionAnswer(tx: Transaction, tokens: Tokens, id: string, seconds = TOKEN_SECONDS) {
   const { rows } = await tx.query<{ claims: Omit<Claims, "exp">; refresh_token: string }>(
-    `select token as refresh_token, json_build_object(
+    `select token as refresh_token, json_strip_nulls(json_build_object(
         'aud', 'authenticated', 'role', 'authenticated', 'sub', users.id, 'email', email,
         'session_id', sessions.id, 'aal', aal, 'is_anonymous', false,
         'app_metadata', raw_app_meta_data, 'user_metadata', raw_user_meta_data,
@@ -104,8 +117,9 @@ export async function sessionAnswer(tx: Transaction, tokens: Tokens, id: string,
             'method', authentication_method, 'timestamp', extract(epoch from updated_at)::int
           ) order by updated_at desc)
           from auth.mfa_amr_claims where session_id = sessions.id
-        )
-      ) as claims
+        ),
+        'client_id', oauth_client_id
+      )) as claims
       from auth.sessions join auth.users on users.id = user_id
       join auth.refresh_tokens on session_id = sessions.id and not revoked
       where sessions.id = $1`,

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import type { PGlite, Transaction } from "@electric-sql/pglite";
 import { type Answer, type Asked, Refusal } from "../exchange.ts";
 import { accountByPassword, accountOf, changePassword, confirmAddress, createAccount } from "./accounts.ts";
+import { answerRequest, askForLeave, describeRequest, discovery, giveToken, register } from "./agents.ts";
 import { challenge, enroll, unenroll, verify, verifyBackupCode } from "./factors.ts";
 import type { RoundTrips } from "./round-trips.ts";
 import { beginSession, refreshSession, sessionAnswer, signInOf, userAnswer } from "./sessions.ts";
@@ -31,6 +32,7 @@ const USED_AGAIN: Answer = {
 const ROUTES: Record<string, (context: Context) => Promise<Answer> | Answer> = {
   "GET settings": () => ok({ external: { google: true, email: true }, disable_signup: false }),
   "GET .well-known/jwks.json": ({ tokens }) => ok(tokens.publicKeys),
+  "GET .well-known/oauth-authorization-server": ({ trips }) => ok(discovery(trips.url)),
 
   "POST signup": async ({ tx, trips, body, query }) => {
     const { email = "", password = "", code_challenge = "" } = body;
@@ -117,11 +119,20 @@ const ROUTES: Record<string, (context: Context) => Promise<Answer> | Answer> = {
     return ok(await sessionAnswer(tx, tokens, signIn.id));
   },
   "DELETE factors/ID": async ({ tx, claims, id }) => ok(await unenroll(tx, await signInOf(tx, claims), id)),
+
+  // Agents sign in for a person, who allows it on a page of the planner's.
+  "POST oauth/clients/register": ({ tx, body }) => register(tx, body),
+  "GET oauth/authorize": ({ tx, trips, query }) => askForLeave(tx, query, trips.site),
+  "GET oauth/authorizations/ID": async ({ tx, claims, id }) =>
+    ok(await describeRequest(tx, id, await signInOf(tx, claims))),
+  "POST oauth/authorizations/ID/consent": async ({ tx, claims, id, body }) =>
+    ok(await answerRequest(tx, id, await signInOf(tx, claims), body.action)),
+  "POST oauth/token": ({ tx, tokens, body }) => giveToken(tx, tokens, body),
 };
 
 export function signInService(database: PGlite, tokens: Tokens, trips: RoundTrips) {
   return (asked: Asked, claims: Claims | null): Promise<Answer> => {
-    const [id = ""] = asked.path.match(/[\da-f]{8}(-[\da-f]{4}){3}-[\da-f]{12}/) ?? [];
+    const [id = ""] = asked.path.match(/[\da-f]{8}(-?[\da-f]{4}){3}-?[\da-f]{12}/) ?? [];
     const route = ROUTES[`${asked.method} ${id ? asked.path.replace(id, "ID") : asked.path}`];
     if (!route) throw new Refusal(404, "not_found", "404 page not found");
     return database.transaction(async (tx) => {
