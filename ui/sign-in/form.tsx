@@ -65,8 +65,9 @@ export function Form({ title, onSubmit, note, submit, disabled, foot, children }
   return (
     <form
       className={PANEL}
-      // As an action it also hears who submits before the page has come to life, and never puts a password into the address.
-      action={(data) => onSubmit((name) => String(data.get(name) ?? ""))}
+      // As an action it also hears who submits before the page has come to life: the browser alone would put the
+      // password into the address. React holds back what changes within it until the server has answered.
+      action={(data) => queueMicrotask(() => onSubmit((name) => String(data.get(name) ?? "")))}
       // What was typed stays to be mended.
       onReset={(event) => event.preventDefault()}
     >
