@@ -198,7 +198,7 @@ test("while the service is silent every page offers the way out", async () => {
   });
 });
 
-test("settings keep one authenticator, change the password, and delete the account for whoever knows it", async () => {
+test("any authenticator of an account lets in, one always stays, and with it the password changes and the account goes", async () => {
   const page = await app.open("/settings/account");
   const { email, secret } = await cloud.signIn({ email: "dan@example.com", code: "given" });
   await signIn(page, email);
@@ -220,6 +220,13 @@ test("settings keep one authenticator, change the password, and delete the accou
   await page.getByLabel("Code from the app").fill(codeOf(key));
   await page.keyboard.press("Enter");
   await removals.nth(1).waitFor();
+
+  await leave(page);
+  await signIn(page, email);
+  await page.getByLabel("Code from your authenticator app").fill(codeOf(key));
+  await page.keyboard.press("Enter");
+  await page.waitForURL("/today");
+  await goTo(page, "/settings/security");
   await removals.first().click();
   await page.keyboard.type(codeOf(key));
   await page.keyboard.press("Enter");

@@ -20,7 +20,8 @@ type Props = {
 /** The second step of a sign-in. */
 export function VerifyForm({ factors, backupCodes, next, verify, enterBackupCode }: Props) {
   const t = useTranslation();
-  const [factorId, setFactorId] = useState(factors[0]?.id ?? "");
+  /** Until one is chosen, the code may be of any. */
+  const [factorId, setFactorId] = useState("");
   const [isBackup, setBackup] = useState(false);
   const { note, pending, run } = useFormAction();
 
@@ -49,7 +50,7 @@ export function VerifyForm({ factors, backupCodes, next, verify, enterBackupCode
           <Picker
             className="h-9"
             label={t("Authenticator")}
-            values={[factorId]}
+            values={[factorId || factors[0]!.id]}
             options={factors.map(({ id, name }) => ({ value: id, label: name }))}
             onChange={([id]) => setFactorId(id!)}
           />
