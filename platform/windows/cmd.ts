@@ -168,9 +168,15 @@ function runLine(line: string): number {
   }
 }
 
-/** Where the window has a person before it, they go on in it with their own shell. */
+/**
+ * Where the window has a person before it, they go on in it with their own shell. It takes the place of this program,
+ * which would hold its memory for as long as the window stays.
+ */
 function keepOpen(): void {
-  if (process.stdin.isTTY) spawnSync(process.env.SHELL || "sh", { cwd: folder, stdio: "inherit" });
+  if (!process.stdin.isTTY) return;
+  process.chdir(folder);
+  const shell = process.env.SHELL || "/bin/sh";
+  process.execve!(shell, [shell], process.env);
 }
 
 record("cmd");
