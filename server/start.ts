@@ -1,4 +1,7 @@
+import { join } from "node:path";
 import { signInNews } from "./account/sign-in-news.ts";
+import { dataDir } from "./device/data-dir.ts";
+import { removeUnfinished } from "./device/protected-files.ts";
 import { clearApprovals } from "./sessions/approvals.ts";
 import { startBackground } from "./sessions/background.ts";
 import { printUnlockAddress, startedByHand } from "./unlock.ts";
@@ -8,6 +11,7 @@ export function start(): void {
   try {
     // What waits for the user's leave is about the plan from before.
     signInNews.listen(clearApprovals);
+    for (const folder of ["", "diffs", "attachments"]) removeUnfinished(join(dataDir(), folder));
     startBackground();
     if (startedByHand()) printUnlockAddress();
   } catch (failure) {

@@ -71,7 +71,7 @@ export function toolsHere(agent: Agent, folder: string | null): string[] {
 export async function noteAccountServers(agent: Agent, names: string[]): Promise<void> {
   const before = deviceConfig().fromAccount;
   const at = new Date().toISOString();
-  updateDevice({ fromAccount: { ...before, [agent]: { names, at } } });
+  updateDevice(({ fromAccount }) => ({ fromAccount: { ...fromAccount, [agent]: { names, at } } }));
   const report = localTools();
   const tools = report[agent];
   if (!tools.extras) return;

@@ -61,6 +61,20 @@ test("the owner token lasts from the first write on, and stored fields win over 
   expect(deviceConfig()).toMatchObject({ terminal: "cmd", remoteStart: "ask", withoutAccount: false });
 });
 
+test("two servers on one folder keep what the other one changed", () => {
+  const held = processWide("device-config", () => ({}));
+  const servers = [{ ...held }, { ...held }];
+  for (let turn = 0; turn < 50; turn++) {
+    Object.assign(held, servers[turn % 2]);
+    setProjectFolder(`project-${turn}`, folder);
+    servers[turn % 2] = { ...held };
+  }
+  expect(Object.keys(stored().folders)).toHaveLength(50);
+  const before = deviceConfig().folders;
+  updateDevice({ terminal: "cmd" });
+  expect(deviceConfig().folders, "unchanged").toBe(before);
+});
+
 test("the first account takes the record over, another one starts afresh with this computer's habits", () => {
   setProjectFolder("shop", folder);
   updateDevice({ name: "Desk", terminal: "cmd", remoteAnswers: true, remoteStart: "auto", deviceId: "old" });

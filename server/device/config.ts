@@ -1,6 +1,7 @@
 import { randomBytes } from "node:crypto";
 import { hostname } from "node:os";
 import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { SERVER_NAME } from "../domain/agents.ts";
 import type { Agent, RemoteStart } from "../domain/types.ts";
 import { processWide } from "../process/process-wide.ts";
@@ -101,44 +102,80 @@ export const deviceOfVisitor = (userId: string): DeviceConfig => ({ ...defaults(
 
 const configFile = () => join(dataDir(), "device.json");
 
-const held = processWide("device-config", () => ({ config: null as DeviceConfig | null, changes: 0 }));
+/** What changes of the record as it is now; null for nothing. */
+type Change = (now: DeviceConfig) => Partial<DeviceConfig> | null;
+
+const held = processWide("device-config", () => ({
+  config: null as DeviceConfig | null,
+  changes: 0,
+  /** What a full disk kept from being saved. */
+  unsaved: [] as Change[],
+}));
 
 /** How often this process has changed the record: pages show much of it. */
 export const deviceChanges = () => held.changes;
 
 /** This computer's record, read once. It is shared: change it with `updateDevice` and the operations below. */
 export function deviceConfig(): DeviceConfig {
-  held.config ??= { ...defaults(), ...(readSecureJson(configFile()) as Partial<DeviceConfig> | null) };
+  held.config ??= readConfig();
   return held.config;
 }
 
-export function updateDevice(patch: Partial<DeviceConfig>): DeviceConfig {
-  const config = { ...deviceConfig(), ...patch };
-  writeSecureJson(configFile(), config);
-  held.config = config;
-  held.changes += 1;
+/** The record as its file has it, or as it was last where that is gone. */
+function readConfig(): DeviceConfig {
+  const stored = readSecureJson(configFile()) as Partial<DeviceConfig> | null;
+  let config = stored ? { ...defaults(), ...stored } : (held.config ?? defaults());
+  for (const change of held.unsaved) config = { ...config, ...change(config) };
   return config;
+}
+
+/** Another server may work with the same folder: each change is made to what the file holds by then. */
+export function updateDevice(change: Change | Partial<DeviceConfig>): DeviceConfig {
+  const now = readConfig();
+  const patch = typeof change === "function" ? change(now) : change;
+  if (!patch) return hold(now);
+  const config = { ...now, ...patch };
+  writeSecureJson(configFile(), config);
+  held.unsaved = [];
+  held.changes += 1;
+  return hold(config);
+}
+
+/** The same for what must hold from now on: a disk that is full by then saves it with the next change. */
+export function updateDeviceAtOnce(change: Change): void {
+  const now = readConfig();
+  const patch = change(now);
+  hold({ ...now, ...patch });
+  if (!patch) return;
+  held.unsaved.push(change);
+  try {
+    updateDevice({});
+  } catch (failure) {
+    console.error("[ombrisk] this computer's settings couldn't be saved", failure);
+  }
+}
+
+/** What is as before stays the same object: by that others know that it is. */
+function hold(config: DeviceConfig): DeviceConfig {
+  const before: Record<string, unknown> = held.config ?? {};
+  const same = Object.entries(config).filter(([name, value]) => isDeepStrictEqual(value, before[name]));
+  held.config = { ...config, ...Object.fromEntries(same.map(([name]) => [name, before[name]])) };
+  return held.config;
 }
 
 /** The record for a signed-in account: the first one takes it over, another one starts afresh. */
 export function deviceFor(userId: string): DeviceConfig {
-  const config = deviceConfig();
-  if (config.userId === userId) return config;
-  if (config.userId === null) {
-    return updateDevice({
-      userId,
-      deviceId: null,
-      claimedSession: null,
-      sessionTokens: {},
-      cloudConnectOffered: false,
-    });
-  }
-  const { name, terminal, claudeCommand, codexCommand, trustFolders, remoteAnswers } = config;
-  const kept = { name, terminal, claudeCommand, codexCommand, trustFolders, remoteAnswers };
-  const fresh = { ...defaults(), ...kept, userId };
-  writeSecureJson(configFile(), fresh);
-  held.config = fresh;
-  return fresh;
+  if (deviceConfig().userId === userId) return deviceConfig();
+  return updateDevice((now) => {
+    if (now.userId === userId) return null;
+    if (now.userId === null) {
+      return { userId, deviceId: null, claimedSession: null, sessionTokens: {}, cloudConnectOffered: false };
+    }
+    const { name, terminal, claudeCommand, codexCommand, trustFolders, remoteAnswers } = now;
+    const kept = { name, terminal, claudeCommand, codexCommand, trustFolders, remoteAnswers };
+    const gone = Object.fromEntries(Object.keys(now).map((field) => [field, undefined]));
+    return { ...gone, ...defaults(), ...kept, userId };
+  });
 }
 
 const UNSAFE_IN_COMMAND = ["&", "|", "<", ">", "^", "%", "!", "`", "$", ";", "(", ")"];
@@ -182,25 +219,27 @@ export function setAreaFolder(areaId: string, folder: string | null): string | n
 
 /** An empty list means that the project's sessions get no server; null lets the agent keep all of its own. */
 export function setProjectServers(projectId: string, names: string[] | null): void {
-  const { servers } = deviceConfig();
   const chosen = [...new Set(names)].filter((name) => SERVER_NAME.test(name)).sort();
-  updateDevice({
+  updateDevice(({ servers }) => ({
     servers: names ? { ...servers, [projectId]: chosen.slice(0, 40) } : without(servers, [projectId]),
-  });
+  }));
 }
 
 export function forgetProject(projectId: string): void {
-  if (projectFolder(projectId) === null && projectServers(projectId) === null) return;
-  const { folders, servers } = deviceConfig();
-  updateDevice({ folders: without(folders, [projectId]), servers: without(servers, [projectId]) });
+  updateDevice(({ folders, servers }) =>
+    Object.hasOwn(folders, projectId) || Object.hasOwn(servers, projectId)
+      ? { folders: without(folders, [projectId]), servers: without(servers, [projectId]) }
+      : null,
+  );
 }
 
-export function forgetArea(areaId: string): void {
-  if (areaFolder(areaId) !== null) setFolder("areaFolders", areaId, null);
-}
+export const forgetArea = (areaId: string) => forget("areaFolders", areaId);
+export const forgetTask = (scope: Scope, taskId: number) => forget("taskFolders", taskKey(scope, taskId));
 
-export function forgetTask(scope: Scope, taskId: number): void {
-  if (taskFolder(scope, taskId) !== null) setTaskFolder(scope, taskId, null);
+function forget(map: "areaFolders" | "taskFolders", key: string): void {
+  updateDevice(({ [map]: folders }) =>
+    Object.hasOwn(folders, key) ? { [map]: without(folders, [key]) } : null,
+  );
 }
 
 /**
@@ -213,14 +252,13 @@ export function forgetAll(
   areaIds: string[],
   instead: Partial<DeviceConfig> = {},
 ): void {
-  const { folders, servers, areaFolders, taskFolders } = deviceConfig();
-  updateDevice({
+  updateDevice(({ folders, servers, areaFolders, taskFolders }) => ({
     ...instead,
     folders: { ...without(folders, projectIds), ...instead.folders },
     servers: { ...without(servers, projectIds), ...instead.servers },
     areaFolders: { ...without(areaFolders, areaIds), ...instead.areaFolders },
     taskFolders: { ...tasksOf(scope === "local" ? "cloud" : "local", taskFolders), ...instead.taskFolders },
-  });
+  }));
 }
 
 type NewIds = Record<"areas" | "projects" | "tasks", ReadonlyMap<unknown, string | number>>;
@@ -246,38 +284,43 @@ export function boundUnder(ids: NewIds, from: Scope, own: Partial<Bindings> = {}
 
 /** Keeps what is bound to the local plan with a copy of its database, which holds no folders. */
 export function keepForCopy(copyId: string, projectIds: string[], areaIds: string[]): void {
-  const { folders, servers, areaFolders, taskFolders, copies } = deviceConfig();
-  const bindings: Bindings = {
-    folders: only(folders, projectIds),
-    areaFolders: only(areaFolders, areaIds),
-    taskFolders: tasksOf("local", taskFolders),
-    servers: only(servers, projectIds),
-  };
-  updateDevice({ copies: { ...copies, [copyId]: bindings } });
+  updateDevice(({ folders, servers, areaFolders, taskFolders, copies }) => {
+    const bindings: Bindings = {
+      folders: only(folders, projectIds),
+      areaFolders: only(areaFolders, areaIds),
+      taskFolders: tasksOf("local", taskFolders),
+      servers: only(servers, projectIds),
+    };
+    return { copies: { ...copies, [copyId]: bindings } };
+  });
 }
 
 export function bringBackForCopy(copyId: string): void {
-  const config = deviceConfig();
-  const kept = entryOf(config.copies ?? {}, copyId);
-  if (!kept) return;
-  updateDevice({
-    folders: { ...config.folders, ...kept.folders },
-    areaFolders: { ...config.areaFolders, ...kept.areaFolders },
-    taskFolders: { ...config.taskFolders, ...kept.taskFolders },
-    servers: { ...config.servers, ...kept.servers },
+  updateDevice((now) => {
+    const kept = entryOf(now.copies ?? {}, copyId);
+    return (
+      kept && {
+        folders: { ...now.folders, ...kept.folders },
+        areaFolders: { ...now.areaFolders, ...kept.areaFolders },
+        taskFolders: { ...now.taskFolders, ...kept.taskFolders },
+        servers: { ...now.servers, ...kept.servers },
+      }
+    );
   });
 }
 
 export function keepOnlyCopies(copyIds: string[]): void {
-  const { copies = {} } = deviceConfig();
-  const kept = only(copies, copyIds);
-  if (Object.keys(kept).length < Object.keys(copies).length) updateDevice({ copies: kept });
+  updateDevice(({ copies = {} }) => {
+    const kept = only(copies, copyIds);
+    return Object.keys(kept).length < Object.keys(copies).length ? { copies: kept } : null;
+  });
 }
 
 /** Notes what is bound to the local plan with this number, before anything of it is forgotten. */
 export function beginReplacing(plan: number): void {
-  const { folders, servers, areaFolders, taskFolders } = deviceConfig();
-  updateDevice({ replaced: { plan, folders, servers, areaFolders, taskFolders } });
+  updateDevice(({ folders, servers, areaFolders, taskFolders }) => ({
+    replaced: { plan, folders, servers, areaFolders, taskFolders },
+  }));
 }
 
 /**
@@ -285,15 +328,12 @@ export function beginReplacing(plan: number): void {
  * it comes back. A disk that is full by then keeps the note: the next start reads it and gets here again.
  */
 export function endReplacing(plan: number): void {
-  const { replaced, ...config } = deviceConfig();
-  if (!replaced) return;
-  const { plan: before, ...bindings } = replaced;
-  held.config = before === plan ? { ...config, ...bindings } : config;
-  try {
-    updateDevice({});
-  } catch (failure) {
-    console.error("[ombrisk] the folders of the plan couldn't be saved", failure);
-  }
+  if (!deviceConfig().replaced) return;
+  updateDeviceAtOnce(({ replaced }) => {
+    if (!replaced) return null;
+    const { plan: before, ...bindings } = replaced;
+    return { replaced: undefined, ...(before === plan && bindings) };
+  });
 }
 
 export const taskKey = (scope: Scope, taskId: number) =>
@@ -308,8 +348,9 @@ const problemOf = (folder: string | null) => (folder ? folderProblem(folder) : n
 function setFolder(map: "folders" | "areaFolders" | "taskFolders", key: string, folder: string | null) {
   const problem = problemOf(folder);
   if (problem) return problem;
-  const current = deviceConfig()[map];
-  updateDevice({ [map]: folder ? { ...current, [key]: folder } : without(current, [key]) });
+  updateDevice(({ [map]: current }) => ({
+    [map]: folder ? { ...current, [key]: folder } : without(current, [key]),
+  }));
   return null;
 }
 

@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import {
   copyFileSync,
   mkdirSync,
@@ -16,6 +17,7 @@ import {
   readSecureJson,
   removeFile,
   removeLeftovers,
+  removeUnfinished,
   writeSecureJson,
 } from "./protected-files.ts";
 
@@ -128,6 +130,16 @@ test("a file that a virus scanner looks at is read and replaced a moment later",
   writeSecureJson(path, { new: true });
   expect(readSecureJson(path)).toEqual({ new: true });
   expect(namesBeside(path)).toEqual(["device.json"]);
+});
+
+test("what a killed server had begun to write goes, another server's work doesn't", () => {
+  const folder = mkdtempSync(join(tmpdir(), "files-"));
+  const { pid: ended } = spawnSync(process.execPath, ["-e", ""]);
+  const names = [`a.${ended}.tmp`, `b.${process.pid}.tmp`, `c.${process.ppid}.tmp`, "d.tmp", "device.json"];
+  for (const name of names) writeFileSync(join(folder, name), "");
+  removeUnfinished(folder);
+  removeUnfinished(join(folder, "none"));
+  expect(readdirSync(folder)).toEqual(names.slice(2));
 });
 
 test("a file that can't be written leaves nothing half written beside it", () => {

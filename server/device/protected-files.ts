@@ -1,6 +1,6 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
-import { mkdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
-import { basename, dirname } from "node:path";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { basename, dirname, join } from "node:path";
 
 const PREFIX = "tavrenly-encrypted-v1:";
 const CIPHER = "aes-256-gcm";
@@ -70,6 +70,25 @@ export function writeWhole(path: string, content: string | Buffer): void {
     // On a full disk it would take the last room.
     rmSync(unfinished, { force: true });
     throw failure;
+  }
+}
+
+/** Removes what servers that were killed had begun to write in the folder. The owner's token may be in it. */
+export function removeUnfinished(folder: string): void {
+  if (!existsSync(folder)) return;
+  for (const name of readdirSync(folder)) {
+    const [, writer] = /\.(\d+)\.tmp$/.exec(name) ?? [];
+    if (writer && !runs(Number(writer))) rmSync(join(folder, name), { recursive: true, force: true });
+  }
+}
+
+/** This process has begun nothing yet, whatever an earlier one with its number did. */
+function runs(processId: number): boolean {
+  if (processId === process.pid) return false;
+  try {
+    return process.kill(processId, 0);
+  } catch (failure) {
+    return (failure as NodeJS.ErrnoException).code !== "ESRCH";
   }
 }
 

@@ -1,8 +1,9 @@
-import { mkdtempSync, readFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { deviceConfig, updateDevice } from "./config.ts";
+import { sessionFolder } from "./session-files.ts";
 import {
   issueSessionToken,
   principalFor,
@@ -68,4 +69,25 @@ test("what a session used still counts for two minutes after its token has ended
   const forgotten = issueSessionToken(TWO, 8);
   vi.advanceTimersByTime(25 * 60 * 60 * 1000);
   expect(used(forgotten)).toBeNull();
+});
+
+test("a token that nobody presents goes after its day, with what its session was started with", () => {
+  issueSessionToken(ONE, 7);
+  const files = sessionFolder(ONE);
+  vi.advanceTimersByTime(24 * 60 * 60 * 1000);
+  issueSessionToken(TWO, 8);
+  expect(Object.values(deviceConfig().sessionTokens)).toMatchObject([{ sessionId: TWO }]);
+  expect(existsSync(files)).toBe(false);
+});
+
+test("a token ends at once, also when the disk is full", () => {
+  const token = issueSessionToken(ONE, 7);
+  const log = vi.spyOn(console, "error").mockReturnValue();
+  const inTheWay = join(folder, `device.json.${process.pid}.tmp`);
+  mkdirSync(inTheWay);
+  revokeSessionTokens([ONE]);
+  expect([principalFor(token), log.mock.calls.length]).toEqual([null, 1]);
+  rmSync(inTheWay, { recursive: true });
+  updateDevice({ terminal: "cmd" });
+  expect(readFileSync(join(folder, "device.json"), "utf8")).not.toContain(ONE);
 });

@@ -1,7 +1,14 @@
 import { createHash, randomBytes, timingSafeEqual } from "node:crypto";
 import { nowStamp } from "../domain/dates.ts";
 import { processWide } from "../process/process-wide.ts";
-import { deviceConfig, newOwnerToken, type SessionToken, updateDevice } from "./config.ts";
+import {
+  deviceConfig,
+  newOwnerToken,
+  type SessionToken,
+  updateDevice,
+  updateDeviceAtOnce,
+} from "./config.ts";
+import { forgetSessionFiles } from "./session-files.ts";
 
 /** Who presents a token: the user, or the agent of one session. */
 export type Principal = { kind: "owner" } | SessionPrincipal;
@@ -18,9 +25,11 @@ const ended = processWide("ended-tokens", () => new Map<string, SessionPrincipal
 /** A new token for the session's agent. The session's earlier one stops working. */
 export function issueSessionToken(sessionId: string, taskId: number): string {
   const token = `tns_${randomBytes(32).toString("base64url")}`;
+  const key = digest(token).toString("hex");
   const entry = { sessionId, taskId, issuedAt: nowStamp(), expires: Date.now() + LIFETIME_MS };
-  const others = tokensBut([sessionId]);
-  keepTokens({ ...others, [digest(token).toString("hex")]: entry });
+  forgetOld();
+  revokeSessionTokens([sessionId]);
+  updateDevice(({ sessionTokens }) => ({ sessionTokens: { ...sessionTokens, [key]: entry } }));
   return token;
 }
 
@@ -31,25 +40,35 @@ export function rotateOwnerToken(): string {
   return ownerToken;
 }
 
-export function revokeSessionTokens(sessionIds: string[]): void {
-  const kept = tokensBut(sessionIds);
-  const { sessionTokens } = deviceConfig();
-  if (Object.keys(kept).length < Object.keys(sessionTokens).length) keepTokens(kept);
-}
+export const revokeSessionTokens = (sessionIds: readonly string[]) =>
+  endTokens(({ sessionId }) => sessionIds.includes(sessionId));
 
-export function revokeAllSessionTokens(): void {
-  if (Object.keys(deviceConfig().sessionTokens).length > 0) keepTokens({});
-}
+export const revokeAllSessionTokens = () => endTokens(() => true);
 
-/** The others end. */
-function keepTokens(sessionTokens: Record<string, SessionToken>): void {
+/** They end now, also when a full disk keeps that from being saved. */
+function endTokens(ends: (token: SessionToken) => boolean): void {
+  const before = Object.entries(deviceConfig().sessionTokens);
+  updateDeviceAtOnce(({ sessionTokens }) => {
+    const all = Object.entries(sessionTokens);
+    const kept = all.filter(([, token]) => !ends(token));
+    return kept.length < all.length ? { sessionTokens: Object.fromEntries(kept) } : null;
+  });
   const now = Date.now();
   for (const [key, { until }] of ended) if (until <= now) ended.delete(key);
-  for (const [key, { sessionId, taskId, expires }] of Object.entries(deviceConfig().sessionTokens)) {
+  for (const [key, token] of before) {
+    const { sessionId, taskId, expires } = token;
     const until = Math.min(now, expires) + LAST_USAGE_MS;
-    if (!sessionTokens[key]) ended.set(key, { kind: "session", sessionId, taskId, until });
+    if (ends(token)) ended.set(key, { kind: "session", sessionId, taskId, until });
   }
-  updateDevice({ sessionTokens });
+}
+
+/** Sessions that just stopped leave tokens that nobody presents, and what they were started with. */
+function forgetOld(): void {
+  const old = Object.values(deviceConfig().sessionTokens).filter(({ expires }) => !(expires > Date.now()));
+  if (old.length === 0) return;
+  const ids = old.map(({ sessionId }) => sessionId);
+  revokeSessionTokens(ids);
+  forgetSessionFiles(ids);
 }
 
 export function principalFor(token: string): Principal | null {
@@ -84,10 +103,5 @@ export const tokenOf = (headers: Headers) =>
 
 /** Whether this was once a session's token: only planners make such, and they know no more of one that has ended. */
 export const hasSessionToken = (headers: Headers): boolean => /^tns_[\w-]{43}$/.test(tokenOf(headers));
-
-function tokensBut(sessionIds: string[]): Record<string, SessionToken> {
-  const entries = Object.entries(deviceConfig().sessionTokens);
-  return Object.fromEntries(entries.filter(([, { sessionId }]) => !sessionIds.includes(sessionId)));
-}
 
 const digest = (token: string) => createHash("sha256").update(token).digest();

@@ -32,15 +32,16 @@ test("the sessions of a task end with it, those still at work on this computer g
     { agent: "claude", status: "finished" },
     { agent: "codex", status: "running", surface: "cloud" },
     { agent: "claude", status: "running" },
+    { agent: "codex", status: "closed" },
   ];
   const ids: string[] = [];
   for (const session of sessions) ids.push((await store.createSession({ ...session, taskId })).id);
   const tokens = ids.map((id) => issueSessionToken(id, taskId));
   await afterTaskDone(taskId);
   const ended = await Promise.all(ids.map((id) => store.getSession(id)));
-  expect(ended.map((session) => session?.status)).toEqual(["done", "done", "running"]);
+  expect(ended.map((session) => session?.status)).toEqual(["done", "done", "running", "closed"]);
   expect(ended[1]?.finishedAt).toBe("2026-03-05T10:00:00");
-  expect(tokens.map((token) => principalFor(token) !== null)).toEqual([false, true, true]);
+  expect(tokens.map((token) => principalFor(token) !== null)).toEqual([false, false, true, false]);
 });
 
 test("a hand-back is stored whole, or not at all", async () => {

@@ -123,7 +123,9 @@ export async function afterTaskDone(taskId: number): Promise<void> {
         ["updateSession", id, { status: "done", finishedAt: finishedAt ?? nowStamp() }] as const,
     ),
   );
-  cutOff(checked.map(({ id }) => id));
+  // Others had ended before without a hand-back.
+  const over = sessions.filter((session) => !isLiveSession(session) || alone.includes(session));
+  cutOff(over.map(({ id }) => id));
 }
 
 /** The session that an agent's call is about: the one it names if that works on the task, else the one at work on it. */

@@ -1,6 +1,7 @@
 import { issueEvent, sessionIssue } from "../agents/issues.ts";
 import { deviceConfig, updateDevice } from "../device/config.ts";
 import { isUuid } from "../device/random-id.ts";
+import { revokeSessionTokens } from "../device/tokens.ts";
 import { AGENT_LABEL } from "../domain/agents.ts";
 import { attentionOf, checkedIn } from "../domain/attention.ts";
 import { nowStamp } from "../domain/dates.ts";
@@ -206,6 +207,7 @@ export const noteEnded = (sessionId: string, hookedId: string): Promise<void> =>
       ["updateSession", sessionId, { status: "closed", endedAt: nowStamp() }],
       ["addSessionEvent", sessionId, "ended", `${AGENT_LABEL[session.agent]} ended its session`],
     );
+    revokeSessionTokens([sessionId]);
     // Nobody waits for the answers any more, and the session may be resumed.
     await withdrawAsks(sessionId);
   });

@@ -1,4 +1,4 @@
-import { deviceConfig, setProjectServers, updateDevice } from "../../device/config.ts";
+import { setProjectServers, updateDevice } from "../../device/config.ts";
 import { errorText } from "../../device/failures.ts";
 import { folderProblem, keyOf } from "../../device/folders.ts";
 import { type FoundWork, type LinkOfferItem, linkOfferKey } from "../../domain/found-work.ts";
@@ -142,7 +142,7 @@ const MOST_ANSWERED = 500;
 
 /** What the user has decided on isn't offered again. */
 function noteAnswered(keys: string[]): void {
-  updateDevice({ linkOfferSeen: [...deviceConfig().linkOfferSeen, ...keys].slice(-MOST_ANSWERED) });
+  updateDevice(({ linkOfferSeen: seen }) => ({ linkOfferSeen: [...seen, ...keys].slice(-MOST_ANSWERED) }));
 }
 
 type LinkRequest = Pick<LinkOfferItem, "kind" | "id" | "folder">;

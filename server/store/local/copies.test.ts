@@ -132,7 +132,7 @@ test("a copy that fails leaves the plan and the other copies alone", () => {
   createTask({ title: "Kept", areaId: "work" });
   const before = copyFiles();
   // Nothing can be written where the copy is made.
-  mkdirSync(join(folder, "ombrisk-copy.unfinished", "x"), { recursive: true });
+  mkdirSync(join(folder, `ombrisk-copy.${process.pid}.tmp`, "x"), { recursive: true });
   expect(() => resetLocal("sample")).toThrow();
   expect([copyFiles(), listTasks().length]).toEqual([before, 1]);
 });

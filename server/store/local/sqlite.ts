@@ -82,7 +82,7 @@ export class Connection {
 
   /** Copies the whole database. The file appears under its name only once it is complete and on the disk. */
   copyTo(path: string): void {
-    const unfinished = join(dirname(path), "ombrisk-copy.unfinished");
+    const unfinished = join(dirname(path), `ombrisk-copy.${process.pid}.tmp`);
     rmSync(unfinished, { force: true });
     closeSync(openSync(unfinished, "wx", 0o600));
     try {

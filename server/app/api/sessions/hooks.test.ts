@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import { updateDevice } from "../../../device/config.ts";
+import { deviceConfig, updateDevice } from "../../../device/config.ts";
 import { issueSessionToken } from "../../../device/tokens.ts";
 import { attachedConversations } from "../../../sessions/outside.ts";
 import { store } from "../../../store/facade.ts";
@@ -115,6 +115,7 @@ test("a session ends with its agent's program, once, and not when the conversati
   const expiresAt = new Date(Date.now() + 60_000).toISOString();
   const ask = await store.createAsk({ sessionId: id, kind: "question", text: "Which?", expiresAt });
   await Promise.all([call(ended, "", { reason: "prompt_input_exit" }), call(ended, "")]);
+  expect(Object.values(deviceConfig().sessionTokens)).toEqual([]);
   expect((await store.getAsk(ask.id))?.status).toBe("withdrawn");
   expect(await store.getSession(id)).toMatchObject({ status: "closed", endedAt: expect.any(String) });
   expect(await events()).toEqual([["ended", "Claude Code ended its session"]]);
