@@ -41,6 +41,9 @@ const TURNS: Partial<Record<keyof Actions, "at once" | "after all" | "order of p
   reopenSessionAction: "after all",
   requestChangesAction: "after all",
   approveLaunchAction: "after all",
+  requestSessionAction: "after all",
+  requestResumeAction: "after all",
+  requestChangesRemoteAction: "after all",
 
   moveProjectsAction: "order of projects",
   reorderProjectsAction: "order of projects",
@@ -113,7 +116,7 @@ const TIME_TO_READ = 2_000;
 /** Browsers send no more than 64 kB for a page that is gone; a character may take four. */
 const SENT_AFTER_THE_PAGE = 16_000;
 
-const NO_ANSWER = "Tavrenly doesn't answer. Try again in a moment.";
+export const NO_ANSWER = "Tavrenly doesn't answer. Try again in a moment.";
 
 /** Whether a call failed for want of an answer: it may well succeed later. */
 export const hadNoAnswer = (failure: unknown) => failure instanceof Error && failure.message === NO_ANSWER;

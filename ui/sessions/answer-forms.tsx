@@ -11,6 +11,10 @@ import { Button, cx } from "../shell/ui.tsx";
 /** How the names of all fields begin in which the user writes to a session's agent. */
 export const wordsTo = (sessionId: string) => `words to ${sessionId}, `;
 
+/** Of what another computer is asked to send. */
+export const replyElsewhere = (sessionId: string, what: "answers" | "changes") =>
+  `${wordsTo(sessionId)}${what} for elsewhere`;
+
 type BoxProps = {
   label: string;
   placeholder: string;
@@ -20,6 +24,7 @@ type BoxProps = {
   send: () => void;
   cancel?: () => void;
   autoFocus?: boolean;
+  maxLength?: number;
   className?: string;
 };
 

@@ -7,7 +7,7 @@ import { cx } from "../shell/ui.tsx";
 export function ComputerTag({ title, children }: { title?: string; children: ReactNode }) {
   return (
     <span
-      className="inline-flex flex-none items-center gap-1 rounded-mark border border-line2 px-1.5 text-caption text-mut"
+      className="inline-flex flex-none items-center gap-1 rounded-mark border border-ctl px-1.5 text-caption text-mut"
       title={title}
     >
       {children}

@@ -1,15 +1,15 @@
 import { REOPEN_CONFIRM } from "../../server/domain/sessions.ts";
-import type { ActionResult, Session } from "../../server/domain/types.ts";
+import type { ActionResult } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { Icon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { Button } from "../shell/ui.tsx";
-import { resumeSessionOrAsk } from "./start.ts";
+import { resumeSessionOrAsk, type SessionRef } from "./start.ts";
 
 /* What can be done with a session wherever it is shown. Who shows them knows when. */
 
 type ButtonProps = {
-  session: Pick<Session, "id" | "agent" | "surface">;
+  session: SessionRef;
   run: (operation: () => Promise<ActionResult>) => void;
   disabled?: boolean;
 };

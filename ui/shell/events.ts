@@ -39,6 +39,7 @@ export type RunSheetRequest = { taskId: number } & (
       from: Surface;
       to: "desktop" | null;
       deviceId: string | null;
+      /** The changes or answers, as far as they are written. */
       text?: string;
     }
 );

@@ -243,12 +243,15 @@ export function useDraft(
   };
 }
 
+/** Puts a text into a field that isn't there yet. */
+export const keepText = (name: string, text: string): void => keep(name, text ? { text } : null);
+
 /** The text of a field that adds to a list: it is empty at once, and full again when adding fails. */
 export function useAddition(name: string, run: Run, add: (text: string) => Promise<ActionResult>) {
   const text = useTyped(name) ?? "";
   return {
     text,
-    write: (text: string) => keep(name, text ? { text } : null),
+    write: (text: string) => keepText(name, text),
     add() {
       if (!text.trim()) return;
       keep(name, null);
@@ -261,7 +264,7 @@ export function useAddition(name: string, run: Run, add: (text: string) => Promi
 export function useUnsentTexts(names: readonly string[]) {
   const [texts, setTexts] = useState(() => names.map((name) => unsaved.get(name)?.text ?? ""));
   function write(index: number, text: string) {
-    keep(names[index]!, text ? { text } : null);
+    keepText(names[index]!, text);
     setTexts((before) => before.with(index, text));
   }
   return [texts, write] as const;

@@ -25,7 +25,7 @@ type ActionsProps = Pick<PartProps, "task" | "work" | "sessionAction"> & {
 /** What can be done with the task's latest session as it stands, or the reply that is being written. */
 export function SessionActions(props: ActionsProps) {
   const { run, busy } = props.sessionAction;
-  const { form, write } = useReply(props.session, run, busy);
+  const { form, write } = useReply(props.session, props.work.changesVia, run, busy);
   return form ?? <Buttons {...props} write={write} />;
 }
 
@@ -39,7 +39,7 @@ function Buttons({ task, work, sessionAction, session, agent, computer, write }:
   const { busy, run } = sessionAction;
   // They can be pressed while an agent is being started, but each counts once.
   const { run: mark } = useSessionAction(work);
-  const { elsewhere, changesOk, reports } = work;
+  const { elsewhere, changesOk, changesVia, reports } = work;
   const { id, surface, status } = session;
   const live = isLiveSession(session);
   const failed = status === "failed";
@@ -71,7 +71,9 @@ function Buttons({ task, work, sessionAction, session, agent, computer, write }:
           {t("Open in the cloud")}
         </a>
       )}
-      {changesOk && <ReplyButtons questions={reportOf(session, reports)?.questions ?? []} write={write} />}
+      {(changesOk || changesVia) && (
+        <ReplyButtons questions={reportOf(session, reports)?.questions ?? []} write={write} />
+      )}
       {live && !inTerminal && (
         <Button onClick={() => mark(() => actions.finishSessionAction(id))}>
           <Icon name="check" size={14} />

@@ -77,7 +77,8 @@ export function useSessionAction(work: KnownWork) {
       if (busy) return;
       run(async () => {
         const answer = await operation();
-        if (answer.ok) setChanged(latest.current);
+        // The run sheet has it now.
+        if (answer.ok && !answer.remote) setChanged(latest.current);
         return answer;
       });
     },

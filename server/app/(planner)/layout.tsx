@@ -7,6 +7,7 @@ import { ImportOffer } from "../../../ui/onboarding/import-projects.tsx";
 import { Approvals } from "../../../ui/sessions/approvals.tsx";
 import { AreaWorkspace } from "../../../ui/sessions/area-workspace.tsx";
 import { ExecutionProvider } from "../../../ui/sessions/execution.tsx";
+import { RemoteStart } from "../../../ui/sessions/run-sheet.tsx";
 import { CursorOfLastPage } from "../../../ui/shell/cursor.ts";
 import { AppHeader } from "../../../ui/shell/header.tsx";
 import { LiveRefresh } from "../../../ui/shell/live-refresh.tsx";
@@ -62,6 +63,7 @@ export default async function PlannerLayout({ children }: { children: ReactNode 
         <SidebarScript nonce={(await headers()).get("x-nonce") ?? undefined} />
         <main className="sheet">{children}</main>
         {approvals.length > 0 && <Approvals items={approvals} />}
+        <RemoteStart />
         <CommandPalette projects={shell.projects} />
         <QuickAdd areas={shell.areas} projects={shell.projects} />
         <ActivityEditor plan={plan} areas={shell.areas} />

@@ -183,8 +183,10 @@ function AskedHere({ computer }: { computer: Computer }) {
   return (
     <ElsewhereRow title={fromElsewhereText(mode, needsCode, "here", t)}>
       <Segmented value={mode} options={remoteStartOptions(t)} onChange={setMode} />
-      <Switch on={needsCode} onChange={setNeedsCode} label={t("Ask for a two-factor code")} />
-      <span>{t("Two-factor code")}</span>
+      <span className="flex items-center gap-2">
+        <Switch on={needsCode} onChange={setNeedsCode} label={t("Ask for a two-factor code")} />
+        {t("Two-factor code")}
+      </span>
     </ElsewhereRow>
   );
 }

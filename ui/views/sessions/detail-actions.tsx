@@ -8,7 +8,7 @@ import { useExecution } from "../../sessions/execution.tsx";
 import { useReply } from "../../sessions/reply.tsx";
 import { RequestStatus } from "../../sessions/request-chip.tsx";
 import { CloseButton, OpenAppButton, ReopenButton, ReplyButtons } from "../../sessions/session-buttons.tsx";
-import { resumeSessionOrAsk, startSessionOrAsk } from "../../sessions/start.ts";
+import { resumeSessionOrAsk, type SessionRef, startSessionOrAsk } from "../../sessions/start.ts";
 import { useAction } from "../../shell/action.ts";
 import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
@@ -27,7 +27,7 @@ type ActionsProps = {
 export function DetailActions({ item, questions, agentFor }: ActionsProps) {
   const action = useAction();
   const { next } = item;
-  const { form, write } = useReply(item, action.run, action.pending);
+  const { form, write } = useReply(refOf(item), item.changesVia, action.run, action.pending);
   return (
     <footer className="panel-foot max-h-3/5 overflow-y-auto not-has-[:not(:empty)]:hidden">
       {form ?? <Buttons item={item} questions={questions} action={action} write={write} />}
@@ -41,6 +41,12 @@ export function DetailActions({ item, questions, agentFor }: ActionsProps) {
   );
 }
 
+/** A deleted task has no number. */
+const refOf = ({ id, agent, surface, task }: SessionItem): SessionRef => ({
+  ...{ id, agent, surface },
+  taskId: task?.id ?? 0,
+});
+
 type ButtonsProps = Pick<ActionsProps, "item" | "questions"> & {
   action: Action;
   /** Begins a reply: answers to these questions, else changes. */
@@ -52,15 +58,16 @@ function Buttons({ item, questions, action: { run, pending }, write }: ButtonsPr
   const { desktop, hereId } = useExecution();
   // The account knows its name, also once it is signed out.
   const elsewhere = item.device !== null && item.deviceId !== hereId;
-  const { id, agent, surface, status, url, canRequestChanges } = item;
+  const { id, agent, surface, status, url, canRequestChanges, changesVia } = item;
   const computer = item.device ?? t("its computer");
   const live = isLiveSession(item);
   const failed = status === "failed";
   const inTerminal = surface === "terminal";
   const claudeApp = APP_LABEL.claude;
 
-  const resume = () => run(() => resumeSessionOrAsk(item));
-  const button = { session: item, run, disabled: pending };
+  const session = refOf(item);
+  const resume = () => run(() => resumeSessionOrAsk(session));
+  const button = { session, run, disabled: pending };
 
   return (
     <div className="buttons">
@@ -75,7 +82,7 @@ function Buttons({ item, questions, action: { run, pending }, write }: ButtonsPr
         <Button
           disabled={pending}
           title={t("Moves this Claude Code conversation into the Claude app")}
-          onClick={() => run(() => resumeSessionOrAsk(item, "desktop"))}
+          onClick={() => run(() => resumeSessionOrAsk(session, "desktop"))}
         >
           <Icon name="appWindow" size={14} />
           {elsewhere
@@ -110,7 +117,9 @@ function Buttons({ item, questions, action: { run, pending }, write }: ButtonsPr
           {t("Mark finished")}
         </Button>
       )}
-      {canRequestChanges && <ReplyButtons questions={questions} write={write} disabled={pending} />}
+      {(canRequestChanges || changesVia) && (
+        <ReplyButtons questions={questions} write={write} disabled={pending} />
+      )}
       {live && <CloseButton {...button} />}
       {status === "finished" && (
         <Button
