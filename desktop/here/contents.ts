@@ -1,9 +1,10 @@
 import { EventEmitter } from "node:events";
 import { readFileSync } from "node:fs";
 import type { Bounds, Contents, Message, Shell, WindowOptions } from "../shell.ts";
-import { type Chromium, type Session, startChromium } from "./chromium.ts";
-import { getPath } from "./folders.ts";
+import { browser } from "./browser.ts";
+import type { Session } from "./chromium.ts";
 import { runBridge } from "./page.ts";
+import { isGranted, PERMISSIONS } from "./session.ts";
 import { changes, colorScheme, settings } from "./system.ts";
 
 const BINDING = "shellPost";
@@ -25,88 +26,6 @@ async function answerTo(channel: string, event: Message, values: unknown[]): Pro
   return answer(event, ...values);
 }
 
-type Permissions = Shell["session"]["defaultSession"];
-let onRequest: Parameters<Permissions["setPermissionRequestHandler"]>[0] | undefined;
-let onCheck: Parameters<Permissions["setPermissionCheckHandler"]>[0] | undefined;
-
-export const session: Shell["session"] = {
-  defaultSession: {
-    cookies: {
-      async set({ url, name, value, httpOnly, sameSite, expirationDate }) {
-        const cookie = { url, name, value, httpOnly, expires: expirationDate };
-        const cookies = [{ ...cookie, sameSite: sameSite === "strict" ? "Strict" : "Lax" } as const];
-        await (await browser()).browser.send("Storage.setCookies", { cookies });
-      },
-    },
-    flushStorageData() {
-      onDisk = keptByPages();
-    },
-    availableSpellCheckerLanguages: ["de", "en-AU", "en-CA", "en-GB", "en-US", "pl"],
-    setSpellCheckerLanguages(languages) {
-      const unknown = languages.find(
-        (language) => !session.defaultSession.availableSpellCheckerLanguages.includes(language),
-      );
-      if (unknown)
-        throw new Error(`Invalid language code provided: "${unknown}" is not a valid language code`);
-      spelling = languages;
-    },
-    setPermissionRequestHandler(handler) {
-      onRequest = handler;
-    },
-    setPermissionCheckHandler(handler) {
-      onCheck = handler;
-    },
-  },
-};
-
-/** The languages that texts are checked in: by themselves those of the system. */
-let spelling = settings.languages.slice(0, 1);
-export const spellingLanguages = () => spelling;
-
-/** By the shell's names and Chromium's. */
-const PERMISSIONS = {
-  "clipboard-sanitized-write": "clipboard-write",
-  "clipboard-read": "clipboard-read",
-  notifications: "notifications",
-  geolocation: "geolocation",
-};
-
-/** Whoever refuses only what is asked for leaves open what is tried without asking. */
-function isGranted(contents: Contents, permission: string): boolean {
-  let granted = true;
-  onRequest?.(contents, permission, (answer) => {
-    granted = answer;
-  });
-  return granted || !onCheck || onCheck(contents, permission);
-}
-
-let chromium: Promise<Chromium> | undefined;
-
-/** The one behind all windows. What its pages keep lies in the app's profile. */
-export function browser(): Promise<Chromium> {
-  chromium ??= startChromium(getPath("sessionData"));
-  return chromium;
-}
-
-export async function closeBrowser(): Promise<void> {
-  await (await chromium)?.close();
-}
-
-/** What pages kept when it was last written to the disk at the app's wish. */
-let onDisk: Promise<string | null> | undefined;
-
-async function keptByPages(): Promise<string | null> {
-  const planner = [...pages].find((contents) => contents.getURL().startsWith("http:"));
-  return planner ? String(await planner.executeJavaScript("JSON.stringify({ ...localStorage })")) : null;
-}
-
-/** As Windows ends it: what pages kept in the last seconds is lost, unless the app had it written. */
-export async function cutBrowserOff(): Promise<void> {
-  const isWritten = onDisk !== undefined && (await onDisk) === (await keptByPages());
-  if (isWritten) await closeBrowser();
-  else await (await chromium)?.kill();
-}
-
 /** Emits what the user or a page is about to do, and tells whether no listener prevented it. */
 export function userMay(target: EventEmitter, event: string, details: object = {}, ...values: unknown[]) {
   let may = true;
@@ -121,7 +40,7 @@ type Posted = { channel: string; values: unknown[]; asks?: number };
 type Load = PromiseWithResolvers<void> & { url: string; loaderId?: string };
 type Page = { session: Session; targetId: string; windowId: number };
 
-const pages = new Set<WebContents>();
+export const pages = new Set<WebContents>();
 
 /** In steps of a fifth. All pages share it that aren't isolated. */
 let sharedZoom = 0;

@@ -57,7 +57,7 @@ export function createNote(
   if (platform === "darwin") {
     window.setVisibleOnAllWorkspaces(true, { visibleOnFullScreen: true, skipTransformProcessType: true });
   }
-  // A card has a size of its own, and its words would no longer fit.
+  // Else it is enlarged with the planner, until its words no longer fit.
   window.webContents.setZoomMode("isolated");
   const url = `${ORIGIN}/floating/task/${id}?${new URLSearchParams({ scope, createdAt })}`;
   const note: NoteWindow = {
@@ -143,7 +143,7 @@ export function closeWindow(desktop: Desktop, note: NoteWindow): void {
 function settle(desktop: Desktop, note: NoteWindow): void {
   const now = note.window.getBounds();
   const { id, workArea } = desktop.shell.screen.getDisplayMatching(now);
-  const isElsewhere = note.displayId !== String(id);
+  const isElsewhere = displayIdOf(desktop, note) !== String(id);
   note.displayId = String(id);
   const { size: usual } = settingsOf(desktop, note.scope, note.displayId);
   const size = isElsewhere ? usual : note.size;
