@@ -5,6 +5,9 @@ import { newFolder, startApp } from "./app.ts";
 
 type Options = Omit<NonNullable<Parameters<typeof startApp>[0]>, "folder" | "seed">;
 
+/** The variables with which a planner reaches the cloud service. */
+export const reach = ({ url, key }: Cloud) => ({ SUPABASE_URL: url, SUPABASE_PUBLISHABLE_KEY: key });
+
 /** A planner that reaches the cloud service, on a computer that keeps this person's sign-in. */
 export async function startSignedIn(
   cloud: Cloud,
@@ -15,7 +18,6 @@ export async function startSignedIn(
   const folder = newFolder({ withoutAccount: false, userId: who.id, ...device });
   const session = join(folder, "data/session.json");
   writeFileSync(session, JSON.stringify(stored));
-  const reach = { SUPABASE_URL: cloud.url, SUPABASE_PUBLISHABLE_KEY: cloud.key };
-  const app = await startApp({ ...options, folder, env: { ...reach, ...env } });
+  const app = await startApp({ ...options, folder, env: { ...reach(cloud), ...env } });
   return { ...app, ...who, session };
 }
