@@ -26,8 +26,7 @@ test("work that came back is read and sent back by key, and a half written reply
   };
 
   await open("Tidy up");
-  // The pane itself comes first: it scrolls by key.
-  await press("Tab", "Tab", "Tab");
+  await press("Tab", "Tab");
   expect(await page.evaluate(() => document.activeElement?.textContent)).toBe("Show all");
   await pane.getByRole("button", { name: "Request changes" }).focus();
   await press("Enter");
