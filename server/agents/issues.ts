@@ -21,7 +21,7 @@ export function sessionIssue(code: unknown, message: unknown): IssueKind {
   const text = typeof message === "string" ? message.toLowerCase() : "";
   if (
     /^(serveroverloaded|modelcapacity|overloaded|overloadederror)$/.test(name) ||
-    /selected model is at capacity|server is overloaded|529 overloaded/.test(text)
+    /selected model is at capacity|server is overloaded|api error: 529/.test(text)
   ) {
     return "capacity";
   }

@@ -101,6 +101,14 @@ test("how Codex's turns went is taken from its transcript, which its first messa
   after(173);
   await store.addSessionEvent(id, "progress");
   expect(await goesOn(170, { type: "task_complete", error: overloaded })).toEqual([]);
+
+  // What a turn asks at once still waits, and a turn that fails at once has failed.
+  after(200);
+  await store.addSessionEvent(id, "permission");
+  expect(await goesOn(200.4, { type: "task_started" })).toEqual([]);
+  after(211);
+  await store.addSessionEvent(id, "working");
+  expect(await goesOn(210.6, { type: "task_complete", error: overloaded })).toEqual(["capacity"]);
 });
 
 test("a transcript that may be another session's says nothing", async () => {

@@ -22,6 +22,10 @@ import { restingConversations } from "./outside.ts";
 /** The stop that a failure brings about may be told a little later than the failure. */
 const SAME_STOP_MS = 5_000;
 
+/** That a turn began is told a moment later, as one of these: it may have failed by then. Events name no more than their second. */
+const SAME_START_MS = 1_000;
+const TURN_STARTS = ["working", "picked_up"];
+
 const GOES_ON = ["working", "picked_up", "progress", "question", "permission", "input"];
 
 type Notice = { kind: string; text: string };
@@ -115,13 +119,18 @@ function turnNotice(session: Session, events: SessionEvent[], { at, kind }: Obse
   if (!(at >= startedAt(session, events))) return null;
   const isFailure = kind !== "working" && kind !== "waiting";
   const last = events.findLast((event) => !isNeutralEvent(event.kind));
-  // Events tell only their second: the turn that asked something began in the same one.
-  const since = last && momentOf(last.at) + (kind === "working" ? 1000 : 0);
-  if (last && at < since!) {
-    const isSameStop =
-      last.kind === "setup" || (last.kind === "waiting" && momentOf(last.at) <= at + SAME_STOP_MS);
-    const wentOn = events.some((event) => GOES_ON.includes(event.kind) && momentOf(event.at) > at);
-    if (!isFailure || !isSameStop || wentOn) return null;
+  // The turn that asks something may have begun in the same second.
+  if (last && at < momentOf(last.at) + (kind === "working" ? SAME_START_MS : 0)) {
+    const isStart = (event: SessionEvent) =>
+      TURN_STARTS.includes(event.kind) && momentOf(event.at) <= at + SAME_START_MS;
+    const isSameTurn =
+      last.kind === "setup" ||
+      isStart(last) ||
+      (last.kind === "waiting" && momentOf(last.at) <= at + SAME_STOP_MS);
+    const wentOn = events.some(
+      (event) => GOES_ON.includes(event.kind) && momentOf(event.at) > at && !isStart(event),
+    );
+    if (!isFailure || !isSameTurn || wentOn) return null;
   }
 
   const attention = attentionOf(events)?.kind;
