@@ -7,6 +7,7 @@ record("codex");
 const answers = {
   version: "0.150.0",
   login: "Logged in using ChatGPT",
+  cloud: true,
   models: [
     {
       model: "gpt-large",
@@ -32,6 +33,9 @@ else if (first === "app-server") {
     const nextCursor = page + 1 < answers.models.length ? String(page + 1) : null;
     console.log(JSON.stringify({ id, result: { data: answers.models.slice(page, page + 1), nextCursor } }));
   }
+} else if (first === "cloud" && !answers.cloud) {
+  console.error("error: unrecognized subcommand 'cloud'\n\nFor more information, try '--help'.");
+  process.exitCode = 2;
 } else if (first === "cloud" && second === "list") {
   console.log(prepared("codex-cloud-tasks.json"));
 } else if (first === "cloud" && second === "exec") {
@@ -39,4 +43,4 @@ else if (first === "app-server") {
   if (output) console.log(output);
   if (error) console.error(error);
   process.exitCode = code;
-} else if (first !== "mcp") await converse(process.argv.slice(2));
+} else if (first !== "mcp" && first !== "cloud") await converse(process.argv.slice(2));

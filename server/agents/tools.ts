@@ -155,9 +155,20 @@ const PROBE_TIMEOUT = 15_000;
 async function probe(agent: Agent): Promise<Probed> {
   const cli = await findCli(agent);
   const tool = cli && (cli.path ? quoted(cli.path) : agentCommandFor(agent));
-  const login = tool ? await askForLogin(agent, tool) : loginOf(null);
-  return { cli, login, models: await readAgentCatalog(agent, login.state === "in" ? tool : null) };
+  const [login, cloud] = tool
+    ? await Promise.all([askForLogin(agent, tool), agent === "claude" || hasCloudCommand(tool)])
+    : [loginOf(null), true];
+  const models = await readAgentCatalog(agent, login.state === "in" ? tool : null);
+  return { cli: cli && { ...cli, ...(!cloud && { cloud }) }, login, models };
 }
+
+async function hasCloudCommand(codex: string): Promise<boolean> {
+  const { stderr } = await execLine(`${codex} cloud --help`, { timeout: PROBE_TIMEOUT });
+  return !lacksCommand(stderr);
+}
+
+/** What Codex says to a command that it doesn't know. */
+export const lacksCommand = (errors: string) => errors.includes("unrecognized subcommand");
 
 /** Where the agents' own installers put their tools, which not all of them add to the search path. */
 const INSTALLED: Record<Agent, () => string[]> = {

@@ -23,6 +23,8 @@ test("a session runs where its agent is installed", () => {
   expect(SURFACES.filter((surface) => canRun(null, surface))).toEqual(["terminal"]);
   expect(SURFACES.filter((surface) => canRun(cli, surface))).toEqual(["terminal", "cloud"]);
   expect(SURFACES.filter((surface) => canRun(app, surface))).toEqual(["desktop"]);
+  const cloudless = { ...cli, cli: { version: "1.0.0", cloud: false as const } };
+  expect(SURFACES.filter((surface) => canRun(cloudless, surface))).toEqual(["terminal"]);
   expect([surfaceOf(null, app), surfaceOf(null, { ...cli, ...app, cli: cli.cli }), surfaceOf(null)]).toEqual([
     "desktop",
     "terminal",

@@ -56,8 +56,12 @@ export function agentOf(record: { agent: Doer | null }, fallback?: Doer | null):
 /** Whether an agent can run there. A computer that reported no tools is trusted with a terminal. */
 export function canRun(tools: AgentTools | null | undefined, surface: Surface): boolean {
   if (!tools) return surface === "terminal";
+  if (surface === "cloud" && !knowsCloud(tools)) return false;
   return Boolean(surface === "desktop" ? tools.app : tools.cli);
 }
+
+/** Newer versions of Codex have lost the command that starts its cloud sessions. */
+export const knowsCloud = (tools: AgentTools | null | undefined): boolean => tools?.cli?.cloud !== false;
 
 export function surfaceOf(chosen: Surface | null | undefined, tools?: AgentTools | null): Surface {
   return chosen ?? (tools?.app && !tools.cli ? "desktop" : "terminal");

@@ -361,8 +361,8 @@ export type AgentExtras = {
 export type McpLink = "connected" | "old" | "cloud" | "elsewhere" | "missing";
 
 export type AgentTools = {
-  /** Its path only where the search path doesn't lead to it. */
-  cli: { version: string; path?: string } | null;
+  /** Its path only where the search path doesn't lead to it; `cloud` only where it can't start cloud sessions. */
+  cli: { version: string; path?: string; cloud?: false } | null;
   app: { version: string | null } | null;
   mcp: McpLink;
   login: AgentLogin;

@@ -23,7 +23,7 @@ import {
   trustAhead,
   withTrustHint,
 } from "./place.ts";
-import { type Opening, openAgent } from "./surfaces.ts";
+import { NO_CLOUD, type Opening, openAgent } from "./surfaces.ts";
 
 const REASON_TEXT = /* translated */ {
   you: "you started it here",
@@ -190,6 +190,7 @@ export function installProblem(agent: Agent, surface: Surface): string | null {
   const tools = localTools()[agent];
   if (toolsCheckedAt() && !canRun(tools, surface)) {
     if (surface === "desktop") return `The ${APP_LABEL[agent]} isn't installed on this computer.`;
+    if (surface === "cloud" && tools.cli) return NO_CLOUD;
     if (surface === "cloud") {
       return `${CLOUD_LABEL[agent]} sessions start from the ${cliLabel(agent)}, which isn't installed on this computer.`;
     }

@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
+import { checkThisDevice } from "../agents/tools.ts";
 import { updateDevice } from "../device/config.ts";
 import type { Agent, Surface } from "../domain/types.ts";
 import type { TaskInput } from "../store/contract.ts";
@@ -78,6 +79,13 @@ test("Codex cloud takes a task of a repository into its project's environment, o
   await expect
     .poll(() => store.getSession(failed.session.id))
     .toMatchObject({ status: "failed", url: null, note: "No such environment" });
+
+  computer.write("codex.json", { cloud: false });
+  const tooNew = await start("codex", "cloud");
+  const note = "This version of Codex can't start sessions in Codex cloud.";
+  await expect.poll(() => store.getSession(tooNew.session.id)).toMatchObject({ status: "failed", note });
+  await checkThisDevice("http://127.0.0.1/api/mcp");
+  expect(await refusal()).toEqual([note, null]);
 });
 
 test("Claude Code on the web gets the task through a terminal", async () => {

@@ -1,6 +1,6 @@
 import { basename } from "node:path";
 import { execLine, openUrl } from "../agents/process.ts";
-import { cliCommand } from "../agents/tools.ts";
+import { cliCommand, lacksCommand } from "../agents/tools.ts";
 import { deviceConfig } from "../device/config.ts";
 import { issueSessionToken } from "../device/tokens.ts";
 import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL, desktopStartText } from "../domain/agents.ts";
@@ -44,6 +44,8 @@ export function openAgent(opening: Opening): Promise<string> {
   if (surface === "desktop") return inApp(opening);
   return agent === "codex" ? inCodexCloud(opening) : inClaudeCloud(opening);
 }
+
+export const NO_CLOUD = "This version of Codex can't start sessions in Codex cloud.";
 
 const thisComputer = () => safeText(deviceConfig().name, 80) || "this computer";
 
@@ -106,7 +108,8 @@ async function sendToCodexCloud(sessionId: string, task: Task, folder: string, e
     return;
   }
   const lastLine = (output: string) => output.trim().split("\n").at(-1);
-  const note = cut(lastLine(stderr) || lastLine(stdout) || `codex cloud exec stopped (${code})`, 2000);
+  const said = lacksCommand(stderr) ? NO_CLOUD : lastLine(stderr) || lastLine(stdout);
+  const note = cut(said || `codex cloud exec stopped (${code})`, 2000);
   await together(
     ["updateSession", sessionId, { status: "failed", endedAt: nowStamp(), note }],
     ["addSessionEvent", sessionId, "failed", note],

@@ -1,7 +1,15 @@
 "use client";
 
 import { createContext, type ReactNode, useContext, useEffect, useMemo } from "react";
-import { AGENT_LABEL, APP_LABEL, canRun, mcpReaches, surfaceOf } from "../../server/domain/agents.ts";
+import {
+  AGENT_LABEL,
+  APP_LABEL,
+  canRun,
+  knowsCloud,
+  mcpReaches,
+  SURFACES,
+  surfaceOf,
+} from "../../server/domain/agents.ts";
 import { deviceOnline } from "../../server/domain/computers.ts";
 import type { FoundFolders } from "../../server/domain/found-work.ts";
 import { deviceWithNeeds, missingOn } from "../../server/domain/needs.ts";
@@ -103,6 +111,15 @@ export function taskDevice(
   return { device: able ?? usual, local: false };
 }
 
+/** Where an agent can be told to work on a task: some versions of Codex know no cloud. */
+export function useSurfaces() {
+  const context = useExecution();
+  return (agent: Agent, chosen: string | null, needs?: readonly string[]): Surface[] => {
+    const tools = taskDevice(context, chosen, agent, needs).device?.agents[agent];
+    return SURFACES.filter((surface) => surface !== "cloud" || knowsCloud(tools));
+  };
+}
+
 export const useTaskDevice = (chosen: string | null, agent: Agent, needs?: readonly string[]): TaskDevice =>
   taskDevice(useExecution(), chosen, agent, needs);
 
@@ -129,7 +146,9 @@ export function executionIssues(
   const { name, checkedAt, remoteStart } = device;
   const tools = checkedAt ? device.agents[agent] : null;
   const place = surfaceOf(surface, tools);
-  if (place === "cloud") return [];
+  if (place === "cloud") {
+    return knowsCloud(tools) ? [] : [t("This version of Codex can't start sessions in Codex cloud.")];
+  }
 
   const issues: string[] = [];
   if (tools && !canRun(tools, place)) {

@@ -1,12 +1,12 @@
 import Link from "next/link";
-import { AGENT_LABEL, agentOf, SURFACES, TRUST_FIRST } from "../../server/domain/agents.ts";
+import { AGENT_LABEL, agentOf, TRUST_FIRST } from "../../server/domain/agents.ts";
 import { isLiveSession } from "../../server/domain/sessions.ts";
 import type { Agent, Area, Project, Session, Surface, Task } from "../../server/domain/types.ts";
 import { agentUseLine, hasUse } from "../../server/domain/usage.ts";
 import { actions } from "../actions.ts";
 import { ComputerPicker } from "../sessions/computer-picker.tsx";
 import { DoerIcon } from "../sessions/doer.tsx";
-import { useComputerChoice, useExecution, useExecutionIssues } from "../sessions/execution.tsx";
+import { useComputerChoice, useExecution, useExecutionIssues, useSurfaces } from "../sessions/execution.tsx";
 import { FolderField } from "../sessions/folder-field.tsx";
 import { taskWorkspace } from "../sessions/folders.ts";
 import { Issues } from "../sessions/issues.tsx";
@@ -96,6 +96,7 @@ function AgentSettings({ task, ctx, project, agent, sessionAction, save }: Agent
   const deviceId = task.deviceId ?? project?.deviceId ?? null;
   const issues = useExecutionIssues(deviceId, agent, runIn, needs);
   const modelProblem = useModelProblem(agent, deviceId, needs, runIn, modelSettings);
+  const surfaces = useSurfaces();
   const inTerminal = !runIn || runIn === "terminal";
   return (
     <>
@@ -118,7 +119,7 @@ function AgentSettings({ task, ctx, project, agent, sessionAction, save }: Agent
           icon={runIn && <SurfaceIcon surface={runIn} />}
           items={[
             { value: "", label: t("Automatic") },
-            ...SURFACES.map((surface) => ({
+            ...surfaces(agent, deviceId, needs).map((surface) => ({
               value: surface,
               icon: <SurfaceIcon surface={surface} />,
               label: surfacePhrase(agent, surface, t),

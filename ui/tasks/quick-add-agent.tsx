@@ -2,7 +2,7 @@ import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL, DOER_LABEL, surfaceOf } from "../.
 import type { Agent, Doer, Surface } from "../../server/domain/types.ts";
 import { ComputerPicker } from "../sessions/computer-picker.tsx";
 import { DoerIcon, doerItems } from "../sessions/doer.tsx";
-import { useComputerChoice, useExecutionIssues, useTaskDevice } from "../sessions/execution.tsx";
+import { useComputerChoice, useExecutionIssues, useSurfaces, useTaskDevice } from "../sessions/execution.tsx";
 import { Issues } from "../sessions/issues.tsx";
 import { ModelChips, useModelProblem } from "../sessions/model-chips.tsx";
 import { NeedsPicker } from "../sessions/needs-picker.tsx";
@@ -111,6 +111,7 @@ function RunInMenu({ agent, values, choose }: AgentProps & { agent: Agent }) {
   const t = useTranslation();
   const { runIn, runsOn, needs } = values;
   const { device } = useTaskDevice(runsOn, agent, needs);
+  const surfaces = useSurfaces();
   const names: Record<Surface, string> = {
     terminal: t("Terminal"),
     desktop: t(APP_LABEL[agent]),
@@ -138,7 +139,9 @@ function RunInMenu({ agent, values, choose }: AgentProps & { agent: Agent }) {
         { value: "", label: t("Automatic"), hint: t("Terminal, else the app") },
         { value: "terminal", icon: <SurfaceIcon surface="terminal" />, label: names.terminal },
         { value: "desktop", icon: <SurfaceIcon surface="desktop" />, label: names.desktop },
-        { value: "cloud", icon: <SurfaceIcon surface="cloud" />, label: t(CLOUD_LABEL[agent]) },
+        ...(surfaces(agent, runsOn, needs).includes("cloud")
+          ? [{ value: "cloud", icon: <SurfaceIcon surface="cloud" />, label: t(CLOUD_LABEL[agent]) }]
+          : []),
       ]}
       onSelect={(chosen) =>
         choose({

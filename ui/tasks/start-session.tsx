@@ -1,6 +1,7 @@
-import { AGENT_LABEL, AGENTS, CLOUD_LABEL, SURFACES } from "../../server/domain/agents.ts";
+import { AGENT_LABEL, AGENTS, CLOUD_LABEL } from "../../server/domain/agents.ts";
 import type { Agent, Surface, Task } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
+import { useSurfaces } from "../sessions/execution.tsx";
 import { startSessionOrAsk } from "../sessions/start.ts";
 import { AgentIcon, Icon, SurfaceIcon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
@@ -20,9 +21,10 @@ type StartProps = {
 /** Starts the task's agent, or one chosen from the menu, which the task then keeps. */
 export function StartSessionButton({ task, agent, again, action: { busy, run } }: StartProps) {
   const t = useTranslation();
+  const surfaces = useSurfaces();
   const name = AGENT_LABEL[agent];
   const items = AGENTS.flatMap((offered) =>
-    SURFACES.map((surface): MenuItem<`${Agent} ${Surface}`> => {
+    surfaces(offered, task.deviceId, task.needs).map((surface): MenuItem<`${Agent} ${Surface}`> => {
       const inCloud = t(CLOUD_LABEL[offered]);
       return {
         value: `${offered} ${surface}`,

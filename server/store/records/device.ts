@@ -48,7 +48,7 @@ function toolsOf(value: unknown): AgentTools {
   const version = versionOf(report.cli);
   const [models, extras] = [modelCatalogOf(report.models), extrasOf(report.extras)];
   return {
-    cli: version === null ? null : { version },
+    cli: version === null ? null : cliOf(version, recordOf(report.cli)?.cloud),
     app: recordOf(report.app) && { version: versionOf(report.app) },
     mcp: LINKS.includes(report.mcp) ? (report.mcp as McpLink) : "missing",
     login: loginOf(report.login),
@@ -56,6 +56,11 @@ function toolsOf(value: unknown): AgentTools {
     ...(extras && { extras }),
   };
 }
+
+const cliOf = (version: string, cloud: unknown): AgentTools["cli"] => ({
+  version,
+  ...(cloud === false && { cloud }),
+});
 
 const DEVICE_AGENTS_MAX_BYTES = 60_000;
 
@@ -67,7 +72,7 @@ export function reportedTools(tools: Record<Agent, AgentTools>): Columns {
         const { cli, app, mcp, login, models, extras } = tools[agent];
         const catalog = modelCatalogOf(models);
         const report = {
-          cli: cli && { version: cli.version },
+          cli: cli && cliOf(cli.version, cli.cloud),
           app,
           mcp,
           login: loginOf(login),

@@ -1,6 +1,14 @@
 import { lazy, type ReactNode, Suspense } from "react";
 import type { Computer } from "../../../server/app/data/computers-page.ts";
-import { AGENT_LABEL, AGENTS, APP_LABEL, CLOUD_LABEL, mcpReaches } from "../../../server/domain/agents.ts";
+import {
+  AGENT_LABEL,
+  AGENTS,
+  APP_LABEL,
+  CLOUD_LABEL,
+  canRun,
+  knowsCloud,
+  mcpReaches,
+} from "../../../server/domain/agents.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { Agent, AgentExtras, McpLink } from "../../../server/domain/types.ts";
 import { AgentIcon, Icon, type IconName } from "../../shell/icons.tsx";
@@ -131,14 +139,18 @@ const MCP: Record<McpLink, { state?: string; title: string }> = {
   },
 };
 
-function chipsOf(agent: Agent, { cli, app, login, mcp }: Tools, t: Translator): ChipProps[] {
+function chipsOf(agent: Agent, tools: Tools, t: Translator): ChipProps[] {
+  const { cli, app, login, mcp } = tools;
   const appName = t(APP_LABEL[agent]);
   const cloudName = t(CLOUD_LABEL[agent]);
   const signedOut = login.state === "out";
   const { state, title } = MCP[mcp];
-  const toCloud = signedOut
-    ? t("Sign the CLI in to send sessions to {0}", [cloudName])
-    : t("Sessions can go to {0}", [cloudName]);
+  const toCloud = () => {
+    if (!cli) return t("{0} sessions start from the {1} CLI", [cloudName, AGENT_LABEL[agent]]);
+    if (!knowsCloud(tools)) return t("This version of Codex can't start sessions in Codex cloud.");
+    if (signedOut) return t("Sign the CLI in to send sessions to {0}", [cloudName]);
+    return t("Sessions can go to {0}", [cloudName]);
+  };
   return [
     { icon: "terminal", text: "CLI", on: Boolean(cli), title: cli ? `CLI ${cli.version}` : t("No CLI") },
     {
@@ -150,8 +162,8 @@ function chipsOf(agent: Agent, { cli, app, login, mcp }: Tools, t: Translator): 
     {
       icon: "cloud",
       text: t("Cloud"),
-      on: Boolean(cli) && !signedOut,
-      title: cli ? toCloud : t("{0} sessions start from the {1} CLI", [cloudName, AGENT_LABEL[agent]]),
+      on: canRun(tools, "cloud") && !signedOut,
+      title: toCloud(),
     },
     {
       icon: "plug",
