@@ -4,6 +4,7 @@ import { DisplayChooserHost } from "../../../ui/notes/display-chooser.tsx";
 import { NoteLayoutMenu } from "../../../ui/notes/layout-menu.tsx";
 import { NotesToggle } from "../../../ui/notes/notes-toggle.tsx";
 import { ImportOffer } from "../../../ui/onboarding/import-projects.tsx";
+import { LinkOffer } from "../../../ui/onboarding/link-offer.tsx";
 import { Approvals } from "../../../ui/sessions/approvals.tsx";
 import { AreaWorkspace } from "../../../ui/sessions/area-workspace.tsx";
 import { ExecutionProvider } from "../../../ui/sessions/execution.tsx";
@@ -20,6 +21,7 @@ import { QuickAdd } from "../../../ui/tasks/quick-add.tsx";
 import { authState } from "../../account/connection.ts";
 import { planOwner } from "../../account/scope.ts";
 import { deviceConfig } from "../../device/config.ts";
+import { linkOffers } from "../../folders/found-folders.ts";
 import { MODE } from "../../process/mode.ts";
 import { planInWindow } from "../../store/whole-plan/plan-in-use.ts";
 import { stateVersion } from "../data/app-state.ts";
@@ -39,6 +41,11 @@ export default async function PlannerLayout({ children }: { children: ReactNode 
     executionData(),
   ]);
   const owner = planOwner(auth) ?? undefined;
+  const here = MODE === "desktop" ? deviceConfig() : null;
+  const found =
+    auth && here?.importOffered && execution.folders
+      ? linkOffers(shell.projects, shell.areas, execution.folders, here.linkOfferSeen)
+      : [];
   return (
     <ExecutionProvider {...execution}>
       <div className="frame">
@@ -69,7 +76,8 @@ export default async function PlannerLayout({ children }: { children: ReactNode 
         <ActivityEditor plan={plan} areas={shell.areas} />
         <CursorOfLastPage />
         <Toaster />
-        {MODE === "desktop" && !deviceConfig().importOffered && <ImportOffer areas={shell.areas} />}
+        {here && !here.importOffered && <ImportOffer areas={shell.areas} />}
+        {found.length > 0 && <LinkOffer items={found} areas={shell.areas} />}
       </div>
     </ExecutionProvider>
   );

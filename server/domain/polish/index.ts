@@ -70,6 +70,7 @@ const texts: ReadonlyMap<string, string> = new Map(rooms.flatMap((room) => Objec
 const nouns = {
   activity: ["wydarzenie", "wydarzenia", "wydarzeń"],
   area: ["obszar", "obszary", "obszarów"],
+  "area workspace": ["folder roboczy obszaru", "foldery robocze obszarów", "folderów roboczych obszarów"],
   computer: ["komputer", "komputery", "komputerów"],
   commit: ["commit", "commity", "commitów"],
   deadline: ["termin", "terminy", "terminów"],

@@ -1,0 +1,75 @@
+import type { Page } from "playwright-core";
+import { afterAll, beforeAll, expect, test } from "vitest";
+import { type Cloud, startCloud } from "../tools/cloud/server.ts";
+import { codeOf } from "../tools/cloud/sign-in/codes.ts";
+import { prepareAgents } from "./agents-at-work.ts";
+import { startSignedIn } from "./signed-in.ts";
+
+type Computer = Awaited<ReturnType<typeof startSignedIn>>;
+
+let cloud: Cloud;
+let desk: Computer;
+let laptop: Computer;
+beforeAll(async () => {
+  cloud = await startCloud();
+  const ada = { email: "ada@example.com", code: "given" } as const;
+  [desk, laptop] = await Promise.all([
+    startSignedIn(cloud, ada, { agents: true, device: { name: "Desk" } }),
+    startSignedIn(cloud, { ...ada, minutesAgo: 6 }, { device: { name: "Laptop" } }),
+  ]);
+});
+afterAll(() => cloud.stop());
+
+const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
+const status = (page: Page, text: string) => page.getByRole("status").getByText(text).first().waitFor();
+
+/** On the other computer. */
+async function allow(question: string) {
+  const page = await desk.open("/today");
+  await page.getByRole("heading", { name: question }).waitFor();
+  await button(page, "Allow").click();
+  await page.getByRole("heading", { name: question }).waitFor({ state: "detached" });
+}
+
+test("a task is sent to another computer with a code, started there and sent back with changes that outlast the sheet", async () => {
+  const { key } = await prepareAgents(desk, [{ call: "finish_task", with: { summary: "It is blue." } }]);
+  const page = await laptop.open(`/inbox?task=${key}`);
+  await button(page, "Computer").click();
+  await page.getByRole("option", { name: /^Desk/ }).click();
+  await button(page, "Computer").getByText("Desk").waitFor();
+
+  await button(page, "Start with Claude Code").click();
+  const sheet = page.getByRole("dialog", { name: "Run on a computer" });
+  await sheet.getByText(`${key} runs only on Desk`).waitFor();
+  const code = sheet.getByLabel("Two-factor code");
+  await code.pressSequentially("12a3 45");
+  expect(await code.inputValue()).toBe("12345");
+  expect(await button(page, "Send to Desk").isDisabled()).toBe(true);
+  await code.press("End");
+  await page.keyboard.type("6");
+  await page.keyboard.press("Enter");
+  await sheet.getByRole("alert").waitFor();
+  expect(await code.inputValue()).toBe("");
+  await code.fill(codeOf(laptop.secret!));
+  await page.keyboard.press("Enter");
+  await status(page, "Waiting for Desk…");
+  await allow("Start a session on this computer?");
+  await status(page, "Started on Desk");
+  await page.getByRole("link", { name: "Open session" }).click();
+  await page.waitForURL(/\/sessions\?s=/);
+
+  await button(page, "Request changes").click();
+  const changes = page.getByLabel("What should change");
+  await changes.fill("Make it red");
+  await page.keyboard.press("Escape");
+  await page.keyboard.press("Escape");
+  await changes.waitFor({ state: "detached" });
+  await page.reload();
+  await button(page, "Request changes").click();
+  expect(await changes.inputValue()).toBe("Make it red");
+  await page.getByText("No code needed: you entered one in the last few minutes.").waitFor();
+  await page.keyboard.press("Control+Enter");
+  await status(page, "Waiting for Desk to take your changes…");
+  await allow("Send a session back with changes?");
+  await status(page, "Changes sent to Desk");
+});
