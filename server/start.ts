@@ -4,6 +4,7 @@ import { dataDir } from "./device/data-dir.ts";
 import { removeUnfinished } from "./device/protected-files.ts";
 import { clearApprovals } from "./sessions/approvals.ts";
 import { startBackground } from "./sessions/background.ts";
+import { settleFolders } from "./store/whole-plan/plan-in-use.ts";
 import { printUnlockAddress, startedByHand } from "./unlock.ts";
 
 /** Starts the server's own work. */
@@ -12,6 +13,7 @@ export function start(): void {
     // What waits for the user's leave is about the plan from before.
     signInNews.listen(clearApprovals);
     for (const folder of ["", "diffs", "attachments"]) removeUnfinished(join(dataDir(), folder));
+    settleFolders();
     startBackground();
     if (startedByHand()) printUnlockAddress();
   } catch (failure) {

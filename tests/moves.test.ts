@@ -35,6 +35,8 @@ const press = (page: Page, name: string) => page.getByRole("button", { name, exa
 
 test("a plan moves into the account with one press, and the account's to this computer with another", async () => {
   const app = await startSignedIn("ada");
+  await cloud.signIn({ email: "ada@example.com", code: "given" });
+  const other = await app.open("/inbox");
   const page = await app.open("/settings/data");
   const asked: string[] = [];
   page.on("dialog", (dialog) => {
@@ -57,6 +59,12 @@ test("a plan moves into the account with one press, and the account's to this co
     "Copy everything in your account to this computer and sign out",
   ]);
   expect(await told(app)).toBe(app.plan);
+  await other.getByRole("link", { name: "Sign in" }).waitFor();
+  const signIns = await cloud.database.query("select id from auth.sessions where user_id = $1", [app.id]);
+  expect(signIns.rows).toHaveLength(1);
   const { folders, withoutAccount } = JSON.parse(readFileSync(join(app.folder, "data/device.json"), "utf8"));
   expect([folders["q4-planning"], withoutAccount]).toEqual(["/tmp", true]);
+  const refusal = { ok: false, error: "Sign in to Tavrenly Cloud first." };
+  expect(await app.actions.moveToThisComputerAction()).toEqual(refusal);
+  expect(await app.actions.importLegacyAction()).toEqual(refusal);
 });

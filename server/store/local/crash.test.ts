@@ -1,8 +1,11 @@
-import { spawn } from "node:child_process";
+import { spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { deviceConfig, setAreaFolder } from "../../device/config.ts";
 import { freshStart } from "../fresh-start.testing.ts";
+import { settleFolders } from "../whole-plan/plan-in-use.ts";
+import { listAreas } from "./areas.ts";
 import { db } from "./db.ts";
 import { listTasks } from "./tasks.ts";
 
@@ -44,5 +47,22 @@ test("a killed process loses nothing it called safe, and leaves nothing half don
     const subtasks = new Map(listTasks().map((task) => [task.id, task.subtasks.length]));
     expect(safe.filter((id) => subtasks.get(id) !== 2)).toEqual([]);
     expect([...subtasks.values()]).not.toContain(1);
+  }
+});
+
+test("a plan that takes this one's place comes with its folders, or neither does", async () => {
+  const folder = freshStart();
+  db();
+  setAreaFolder("work", folder);
+  const script = join(import.meta.dirname, "crash-arrival.testing.ts");
+  for (const [when, area, areas] of [
+    ["before", "work", 5],
+    ["after", "new", 1],
+  ] as const) {
+    const { stderr } = spawnSync(process.execPath, [script, when, folder], { encoding: "utf8" });
+    expect(stderr).toBe("");
+    freshStart({ folder });
+    await settleFolders();
+    expect([deviceConfig().areaFolders, listAreas().length], when).toEqual([{ [area]: folder }, areas]);
   }
 });

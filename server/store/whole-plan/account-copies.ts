@@ -10,7 +10,7 @@ import { fillAccount } from "./fill-account.ts";
 const GONE = "That copy isn't there any more.";
 
 const BROKEN_OFF =
-  "Tavrenly Cloud stopped answering halfway. Once it answers again, put back the newest copy in Settings → Data.";
+  "Tavrenly Cloud stopped answering halfway. Your plan from before is kept: once it answers again, put that copy back in Settings → Data.";
 
 const countIn = async (table: string) => {
   const cloud = await cloudClient();

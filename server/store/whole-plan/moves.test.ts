@@ -124,7 +124,7 @@ test("an import that breaks off leaves the account and the folders as they were,
 
   account.cloud.failNext("POST /rest/v1/preferences");
   account.cloud.failNext("POST /rest/v1/rpc/restore_account_copy");
-  await expect(importLegacy()).rejects.toThrow("put back the newest copy in Settings → Data");
+  await expect(importLegacy()).rejects.toThrow("put that copy back in Settings → Data");
   await restoreCopy((await dataCopies())[0]!.id);
   expect(await seen()).toEqual(before);
   expect(deviceConfig()).toBe(device);

@@ -1,4 +1,6 @@
 import { requirePlannerAccess, usesCloud } from "../../account/connection.ts";
+import { deviceConfig } from "../../device/config.ts";
+import { MODE } from "../../process/mode.ts";
 import { oncePerRequest } from "../../process/request.ts";
 import { deleteLocalCopy, localCopies, localSummary, resetLocal, restoreLocal } from "../local/copies.ts";
 import { patiently, planNumber } from "../local/db.ts";
@@ -40,3 +42,16 @@ export const deleteCopy = (id: string) =>
     (account) => account.deleteAccountCopy(id),
     () => deleteLocalCopy(id),
   );
+
+/**
+ * Decides whose folders are right when the last server was killed while it replaced this computer's plan. Opening that
+ * does it, but in an account it may stay closed for long, and folders change meanwhile.
+ */
+export async function settleFolders(): Promise<void> {
+  if (MODE === "web" || !deviceConfig().replaced) return;
+  try {
+    await patiently(planNumber);
+  } catch (failure) {
+    console.error("[ombrisk] this computer's plan can't be opened", failure);
+  }
+}
