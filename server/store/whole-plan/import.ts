@@ -29,9 +29,9 @@ export const importLegacy = () =>
       const ids = await fillAccount(plan);
       await addSettings(settings);
       await addPreferences(preferences, now);
+      bindAnew(rows, ids, settings);
       return ids;
     });
-    bindAnew(rows, ids, settings);
     return { areas: ids.areas.size, projects: ids.projects.size, tasks: ids.tasks.size };
   });
 
