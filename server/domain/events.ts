@@ -4,6 +4,7 @@ import { strings } from "./text.ts";
 import type { CalendarEvent, EventOccurrence } from "./types.ts";
 
 const MAX_DONE_DAYS = 2000;
+export const EVENT_TITLE_MAX = 200;
 
 /** The activities as they fall from the day `first` to the day `last`, both included, by their start. */
 export function expandOccurrences(

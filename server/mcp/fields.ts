@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { AGENTS } from "../domain/agents.ts";
+import { EVENT_TITLE_MAX } from "../domain/events.ts";
 import { MAX_NEEDS } from "../domain/needs.ts";
 import { PALETTE } from "../domain/palette.ts";
 import { PREFERENCE_TOPIC_MAX } from "../domain/preferences.ts";
@@ -88,6 +89,8 @@ const upTo = (most: number) =>
     .refine((text) => text.length <= most, `Use at most ${most.toLocaleString("en")} characters here.`);
 /** A title, a name or a label. */
 export const nameField = upTo(1000);
+/** The calendar takes no longer one when an activity is edited. */
+export const eventTitleField = upTo(EVENT_TITLE_MAX);
 export const LONGEST_DESCRIPTION = 100_000;
 export const descriptionField = upTo(LONGEST_DESCRIPTION);
 export const namesField = z.array(nameField);

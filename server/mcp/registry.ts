@@ -1,6 +1,7 @@
 import type { CallToolResult, McpServer, Tool } from "@modelcontextprotocol/server";
 import { z } from "zod";
 import { computerAccessProblem } from "../account/connection.ts";
+import { errorText } from "../device/failures.ts";
 import { DESKTOP_ONLY_TOOLS, SESSION_TOOLS } from "../domain/session-tools.ts";
 import { MODE } from "../process/mode.ts";
 import { noteAgentActivity } from "../sessions/signals.ts";
@@ -95,7 +96,7 @@ async function answer(tool: McpTool, input: unknown, gone: AbortSignal): Promise
   } catch (failure) {
     if (failure instanceof Error && failure.name === "ToolRefusal") return errorResult(failure.message);
     console.error(`[ombrisk] ${tool.name} failed`, failure);
-    return errorResult(`Something went wrong: ${failure instanceof Error ? failure.message : failure}`);
+    return errorResult(`Something went wrong: ${errorText(failure)}`);
   }
 }
 

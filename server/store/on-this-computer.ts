@@ -6,15 +6,26 @@ import { forgetSessionFiles } from "../device/session-files.ts";
 import { diffOf } from "../domain/diffs.ts";
 import { MODE } from "../process/mode.ts";
 
-/** Lets `set` keep the folder that a patch gives, if any. It answers why it can't. */
+/**
+ * Lets `set` keep the folder that a patch gives, if any; it answers why it can't. What is answered here is for a
+ * failure of all else that the patch changes: it brings back the folder from `before`.
+ */
 export function keepFolder(
   folder: string | null | undefined,
+  before: string | null,
   set: (folder: string | null) => string | null,
-): void {
-  if (folder === undefined) return;
+): (failure: unknown) => never {
+  const refuse = (failure: unknown): never => {
+    throw failure;
+  };
+  if (folder === undefined) return refuse;
   if (MODE === "web") throw new Error("Folders are set in the Tavrenly desktop app.");
   const problem = set(folder);
   if (problem) throw new Error(`Can't use the folder ${folder}: ${problem}`);
+  return (failure) => {
+    set(before);
+    return refuse(failure);
+  };
 }
 
 /** Removes what a deleted task leaves: the files of its images, and those of its sessions and their `diffs`. */

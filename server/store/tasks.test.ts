@@ -93,6 +93,7 @@ onBothStores((plan, inAccount) => {
       `Can't use the folder ${none}: That folder doesn't exist.`,
     );
     await store.updateTask(id, { folder: plan.folder });
+    await expect(store.updateTask(id, { folder: null, areaId: "gone", title: "New" })).rejects.toThrow();
     expect(await store.getTask(id)).toMatchObject({ title: "Task", folder: plan.folder });
   });
 

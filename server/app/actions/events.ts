@@ -7,7 +7,7 @@ import {
   timeOf,
   toDateTimeStr,
 } from "../../domain/dates.ts";
-import { expandOccurrences } from "../../domain/events.ts";
+import { EVENT_TITLE_MAX, expandOccurrences } from "../../domain/events.ts";
 import type { ActionResult } from "../../domain/types.ts";
 import type { EventInput } from "../../store/contract.ts";
 import { store } from "../../store/facade.ts";
@@ -46,7 +46,7 @@ export async function updateEventAction(
   if (!event) return refuse("That activity is no longer in the calendar");
   const title = typeof edit.title === "string" ? edit.title.trim() : "";
   if (!title) return refuse("Give the activity a title");
-  if (title.length > 200) return refuse("Keep the title under 200 characters");
+  if (title.length > EVENT_TITLE_MAX) return refuse("Keep the title under 200 characters");
   let { start, end } = edit;
   if (![occurrence, start, end].every(isLocalDateTime)) return refuse("That isn't a day and time");
   // One that was entered late in the evening may last past midnight: what nobody changed is no reason to refuse.

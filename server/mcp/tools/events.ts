@@ -2,7 +2,7 @@ import { z } from "zod";
 import { addDaysStr, dateOnly, dayDiff, hhmm, minutesOf, timeOf, toDateStr } from "../../domain/dates.ts";
 import type { CalendarEvent } from "../../domain/types.ts";
 import { store } from "../../store/facade.ts";
-import { areaField, dateField, dateTimeField, nameField } from "../fields.ts";
+import { areaField, dateField, dateTimeField, eventTitleField } from "../fields.ts";
 import { eventById, resolveAreaOrInbox } from "../lookups.ts";
 import { eventEnd, readDate, readDay, readMoment, shiftDate } from "../readers.ts";
 import { refuse } from "../refusal.ts";
@@ -54,7 +54,7 @@ export const createEvent = defineTool({
     "Add a fixed activity to the calendar (a meeting, workout, appointment). The auto-planner keeps focus time around it. Weekly events repeat on the same weekday.",
   kind: "create",
   input: {
-    title: nameField,
+    title: eventTitleField,
     start: dateTimeField.describe('Start with a time, e.g. "2026-09-26T14:00" or "friday 14:00"'),
     end: z.string().describe('End time ("15:30") or date-time on the same day').optional(),
     duration_minutes: duration.describe("Used when end is left out; default 60").optional(),
@@ -84,7 +84,7 @@ export const updateEvent = defineTool({
   kind: "write",
   input: {
     event: z.int().describe("Event id from list_events"),
-    title: nameField.optional(),
+    title: eventTitleField.optional(),
     area: areaField.nullable().describe('An area, or null / "none" for no area').optional(),
     start: dateTimeField
       .describe("New start with a time; the length stays unless you give end or duration_minutes")

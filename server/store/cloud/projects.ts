@@ -52,12 +52,14 @@ export const createProject: StoreFacade["createProject"] = async (input) => {
 
 export const updateProject: StoreFacade["updateProject"] = async (projectId, patch) => {
   if (!isUuid(projectId)) return;
-  keepFolder(patch.folder, (folder) => setProjectFolder(projectId, folder));
+  const refused = keepFolder(patch.folder, projectFolder(projectId), (folder) =>
+    setProjectFolder(projectId, folder),
+  );
   const columns = projectChange(patch);
   checkComputer(patch.deviceId);
   if (Object.keys(columns).length === 0) return;
   const cloud = await cloudClient();
-  await mustSucceed(cloud.from("projects").update(columns).eq("id", projectId));
+  await mustSucceed(cloud.from("projects").update(columns).eq("id", projectId)).catch(refused);
   if (!patch.areaId) return;
   await mustSucceed(cloud.from("tasks").update({ area_id: patch.areaId }).eq("project_id", projectId));
 };

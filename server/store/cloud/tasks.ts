@@ -86,13 +86,15 @@ export const createTask: StoreFacade["createTask"] = async (input) => {
 };
 
 export const updateTask: StoreFacade["updateTask"] = async (taskId, patch) => {
-  keepFolder(patch.folder, (folder) => setTaskFolder("cloud", taskId, folder));
+  const refused = keepFolder(patch.folder, taskFolder("cloud", taskId), (folder) =>
+    setTaskFolder("cloud", taskId, folder),
+  );
   checkComputer(patch.deviceId);
   checkRelated(patch.relatedProjectId);
   const columns = taskChange(patch);
   if (Object.keys(columns).length === 0) return;
   const cloud = await cloudClient();
-  await mustSucceed(cloud.from("tasks").update(columns).eq("id", taskId));
+  await mustSucceed(cloud.from("tasks").update(columns).eq("id", taskId)).catch(refused);
 };
 
 /** Takes everything with it that belongs to the task, and the files that lie on this computer. */

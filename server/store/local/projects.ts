@@ -35,8 +35,15 @@ export function createProject(input: ProjectInput): Project {
 export function updateProject(projectId: string, patch: ProjectPatch): void {
   // A file that another program holds refuses the whole change, the folder too.
   tx(() => {
-    keepFolder(patch.folder, (folder) => setProjectFolder(projectId, folder));
-    updateRow("projects", projectId, projectChange(patch));
+    const refused = keepFolder(patch.folder, projectFolder(projectId), (folder) =>
+      setProjectFolder(projectId, folder),
+    );
+    const columns = projectChange(patch);
+    try {
+      updateRow("projects", projectId, columns);
+    } catch (failure) {
+      refused(failure);
+    }
     if (patch.areaId) db().run("UPDATE tasks SET area_id = ? WHERE project_id = ?", patch.areaId, projectId);
   });
 }

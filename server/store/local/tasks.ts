@@ -73,8 +73,15 @@ function nextOf(number: string, which: string, value: string | null): number {
 export function updateTask(taskId: number, patch: TaskPatch): void {
   // A file that another program holds refuses the whole change, the folder too.
   tx(() => {
-    keepFolder(patch.folder, (folder) => setTaskFolder("local", taskId, folder));
-    updateRow("tasks", taskId, taskChange(patch));
+    const refused = keepFolder(patch.folder, taskFolder("local", taskId), (folder) =>
+      setTaskFolder("local", taskId, folder),
+    );
+    const columns = taskChange(patch);
+    try {
+      updateRow("tasks", taskId, columns);
+    } catch (failure) {
+      refused(failure);
+    }
   });
 }
 
