@@ -7,8 +7,8 @@ import { fetchShell, giveOwnName, shellFolder } from "./shell-program.ts";
 export default async function pack([folder]: string[]) {
   if (folder) process.env.ELECTRON_OVERRIDE_DIST_PATH = resolve(folder);
   if (!(await fetchShell())) return;
+  await buildAppWhenChanged(quitApp);
   await quitApp();
-  await buildAppWhenChanged();
   const program = join(dirname(APP), "Tavrenly");
   putTogether(shellFolder(), program);
   console.log(`Tavrenly lies in ${relative(process.cwd(), program)}.`);

@@ -5,7 +5,7 @@ import { dirname, join } from "node:path";
 import type { Bounds, Display, Shell, Shortcut } from "../shell.ts";
 import { getPath } from "./folders.ts";
 
-/** What the user has set on this computer, and a test may change: before the start through this variable. */
+/** What the user has set on this computer. A test gives its own in the variable below, and changes them as it runs. */
 export const settings = {
   displays: [display(1, { x: 0, y: 0, width: 1920, height: 1080 })],
   theme: "dark" as "dark" | "light",
