@@ -10,12 +10,13 @@ import {
   keepOnlyCopies,
 } from "../../device/config.ts";
 import { removeFile, removeLeftovers } from "../../device/protected-files.ts";
-import type { DataCopy, DataSummary } from "../../domain/types.ts";
+import type { DataCopy, DataSummary, Settings } from "../../domain/types.ts";
 import { PLAN_TABLES, type PlanRows } from "../records/plan.ts";
 import type { Columns } from "../records/table.ts";
 import { db, localDbPath, planNumber } from "./db.ts";
 import { fileStamp } from "./migrate.ts";
 import { seedLocal } from "./seed.ts";
+import { setSettings } from "./settings.ts";
 import { Connection, isBusy } from "./sqlite.ts";
 import { stored, storePlan } from "./stored.ts";
 
@@ -84,8 +85,13 @@ export function restoreLocal(id: string): void {
   }
 }
 
-/** What comes to this computer from an account. The settings are by their keys. */
-export type Arrival = { plan: PlanRows; bindings: Bindings; settings: Columns; preferences: Columns[] };
+/** What comes to this computer from an account. */
+export type Arrival = {
+  plan: PlanRows;
+  bindings: Bindings;
+  settings: Partial<Settings>;
+  preferences: Columns[];
+};
 
 /** Puts an account's plan in the place of this computer's, which stays as a file beside it. */
 export function takeIn({ plan, bindings, settings, preferences }: Arrival): void {
@@ -95,13 +101,7 @@ export function takeIn({ plan, bindings, settings, preferences }: Arrival): void
   if (isWorthKeeping) connection.copyTo(join(folder(), freeName("move")));
   const fill = () => {
     storePlan(connection, plan);
-    for (const [key, value] of Object.entries(settings)) {
-      connection.run(
-        "INSERT OR REPLACE INTO settings (key, value) VALUES (?, ?)",
-        key,
-        JSON.stringify(value),
-      );
-    }
+    setSettings(settings);
     connection.run("DELETE FROM preferences");
     for (const preference of preferences) connection.insert("preferences", stored(preference));
   };

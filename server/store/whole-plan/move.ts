@@ -3,7 +3,6 @@ import { boundUnder } from "../../device/config.ts";
 import { attachmentPath } from "../../device/images.ts";
 import { nowStamp } from "../../domain/dates.ts";
 import { MAX_PREFERENCES, preferenceOf } from "../../domain/preferences.ts";
-import { SETTING_KEYS } from "../../domain/settings.ts";
 import { stateVersion } from "../cloud/account.ts";
 import { allPages, cloudClient } from "../cloud/frame.ts";
 import { takeIn } from "../local/copies.ts";
@@ -29,12 +28,11 @@ export const moveToThisComputer = () =>
   oneByOne(async () => {
     const { settings, preferences, ...account } = await readAccount();
     const { plan, ids } = withLocalIds(account);
-    const known = settings.filter(({ key }) => (SETTING_KEYS as unknown[]).includes(key));
     await patiently(() =>
       takeIn({
         plan,
         bindings: boundUnder(ids, "cloud"),
-        settings: Object.fromEntries(known.map(({ key, value }) => [key, value])),
+        settings: Object.fromEntries(settings.map(({ key, value }) => [key, value])),
         preferences: preferences.slice(0, MAX_PREFERENCES).flatMap(cleanedPreference),
       }),
     );

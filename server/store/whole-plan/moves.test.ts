@@ -82,14 +82,17 @@ test("a plan moves into an account and back, and looks as before each time", asy
 
   await signIn("ada");
   expect(legacySummary()).toEqual({ file: localDbPath(), areas: 5, projects: 7, tasks: 28 });
-  expect(await importLegacy()).toEqual({ areas: 5, projects: 7, tasks: 28 });
+  // Two windows ask for it at the same moment.
+  expect(await Promise.allSettled([importLegacy(), importLegacy()])).toMatchObject([
+    { value: { areas: 5, projects: 7, tasks: 28 } },
+    { reason: { message: expect.stringContaining("Your account already has projects or tasks.") } },
+  ]);
   expect(await seen()).toEqual(before);
   expect(await store.attachmentFile(IMAGE)).toMatchObject({ here: true });
   expect(rowsHere()).toEqual(rows);
   expect(Object.keys(deviceConfig().folders)).toEqual([
     (await store.listProjects()).find(({ name }) => name === "Q4 planning")!.id,
   ]);
-  await expect(importLegacy()).rejects.toThrow("Your account already has projects or tasks.");
 
   const elsewhere = (await store.getTask("WRK-33"))!.id;
   await attach(elsewhere, "fedcba9876543210");
