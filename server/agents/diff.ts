@@ -7,7 +7,7 @@ import { readForeign } from "../device/foreign-files.ts";
 import { asks } from "../device/repository.ts";
 import { cut } from "../domain/text.ts";
 import type { DiffFile, SessionDiff } from "../domain/types.ts";
-import { ask, comparing, git } from "./git.ts";
+import { askGit, comparing, git } from "./git.ts";
 import { breathe } from "./pace.ts";
 import { isProgramMissing } from "./process.ts";
 
@@ -31,7 +31,7 @@ const MOST_PATCH = 1_000_000;
 const LONGEST_SHOWN = 262_144;
 
 const headOf = async (folder: string) =>
-  (await ask(folder, "rev-parse", "--verify", "-q", "HEAD"))?.trim() || null;
+  (await askGit(folder, "rev-parse", "--verify", "-q", "HEAD"))?.trim() || null;
 
 /**
  * Notes how a session finds its folder, before its agent is started. Only the first start counts: what the session
@@ -78,7 +78,7 @@ async function isDirty(folder: string, root: string, head: string): Promise<bool
 }
 
 async function untrackedIn(folder: string, root: string): Promise<Map<string, [number, number]>> {
-  const names = await ask(folder, "ls-files", "-o", "--exclude-standard", "-z", "--full-name", "--", ".");
+  const names = await askGit(folder, "ls-files", "-o", "--exclude-standard", "-z", "--full-name", "--", ".");
   const untracked = new Map<string, [number, number]>();
   for (const name of (names ?? "").split("\0").filter(Boolean).slice(0, MOST_UNTRACKED)) {
     await breathe();
@@ -175,16 +175,16 @@ async function diffSince({
 }
 
 const shortOf = async (folder: string, hash: string) =>
-  (await ask(folder, "rev-parse", "--short", hash))?.trim() || hash.slice(0, 7);
+  (await askGit(folder, "rev-parse", "--short", hash))?.trim() || hash.slice(0, 7);
 
 /** The newest commits, and how many there are. */
 async function commitsIn(folder: string, range: string): Promise<[SessionDiff["commits"], number]> {
-  const log = (await ask(folder, "log", "--format=%h%x1f%s%x1e", "-n", "30", range)) ?? "";
+  const log = (await askGit(folder, "log", "--format=%h%x1f%s%x1e", "-n", "30", range)) ?? "";
   const commits = log
     .split("\x1e")
     .map((entry) => entry.trim().split("\x1f"))
     .flatMap(([sha, subject = ""]) => (sha ? [{ sha, subject: cut(subject, 200) }] : []));
-  const total = Number(await ask(folder, "rev-list", "--count", range));
+  const total = Number(await askGit(folder, "rev-list", "--count", range));
   return [commits, total > 0 ? total : commits.length];
 }
 

@@ -68,7 +68,7 @@ export function git(
 }
 
 /** What git prints in the folder, or null when the command fails. Only a computer without git is an error. */
-export async function ask(folder: string, ...args: string[]): Promise<string | null> {
+export async function askGit(folder: string, ...args: string[]): Promise<string | null> {
   try {
     return (await git(folder, args)).output;
   } catch (failure) {
@@ -108,7 +108,7 @@ export async function comparing<T>(
 ): Promise<T> {
   const repository = gitFolders(root);
   if (!repository) throw new Error(`${root} has lost its repository.`);
-  const reading = ((await ask(folder, "config", "--null", "--get-regexp", READING)) ?? "")
+  const reading = ((await askGit(folder, "config", "--null", "--get-regexp", READING)) ?? "")
     .split("\0")
     .filter(Boolean)
     .map((setting) => setting.replace("\n", "="));

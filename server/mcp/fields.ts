@@ -93,7 +93,11 @@ export const nameField = upTo(1000);
 export const eventTitleField = upTo(EVENT_TITLE_MAX);
 export const LONGEST_DESCRIPTION = 100_000;
 export const descriptionField = upTo(LONGEST_DESCRIPTION);
-export const namesField = z.array(nameField);
+/** As many labels or sub-tasks as a task gets from agents. */
+export const MOST_NAMES = 200;
+export const namesField = z
+  .array(nameField)
+  .refine((names) => names.length <= MOST_NAMES, `Use at most ${MOST_NAMES} items here.`);
 
 /** What `create_task`, `create_tasks` and `update_task` have in common. */
 export const TASK_FIELDS = {

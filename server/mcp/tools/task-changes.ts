@@ -12,6 +12,7 @@ import {
   doneWhenField,
   estimateField,
   LONGEST_DESCRIPTION,
+  MOST_NAMES,
   nameField,
   namesField,
   needsField,
@@ -130,6 +131,9 @@ export const updateTask = defineTool({
       folder,
     };
     const added = (change.add_subtasks ?? []).filter((title) => title.trim());
+    if (added.length > 0 && task.subtasks.length - removed.length + added.length > MOST_NAMES) {
+      refuse(`A task takes at most ${MOST_NAMES} sub-tasks. Create tasks for the rest.`);
+    }
     const [next] = await changeTasks(new Map([[task.id, patch]]), [
       ...completed.map(({ id }) => ["setSubtaskDone", id, true] as const),
       ...reopened.map(({ id }) => ["setSubtaskDone", id, false] as const),
@@ -197,7 +201,12 @@ function newLabels(
 ): string[] | undefined {
   if (!labels && !added && !removed) return undefined;
   const gone = cleanLabels(removed ?? []);
-  return cleanLabels([...(labels ?? task.labels), ...(added ?? [])]).filter((label) => !gone.includes(label));
+  const all = cleanLabels([...(labels ?? task.labels), ...(added ?? [])]);
+  const kept = all.filter((label) => !gone.includes(label));
+  if (kept.length > Math.max(MOST_NAMES, task.labels.length)) {
+    refuse(`A task takes at most ${MOST_NAMES} labels.`);
+  }
+  return kept;
 }
 
 function nextLine({ key, plannedDate, dueDate }: Task): string {

@@ -244,4 +244,14 @@ test("a session's agent adds open tasks and details its own task, nothing else",
     "Updated INB-1 · Todo · Mine · Inbox · 0/1 sub-tasks done.",
   );
   expect(await call("create_task", { title: "New" })).toBe("Created INB-3 · Todo · New · Inbox.");
+
+  const steps = Array.from({ length: 200 }, (_, at) => `Step ${at}`);
+  expect(await call("update_task", { task: "INB-1", add_subtasks: steps })).toContain(
+    "at most 200 sub-tasks",
+  );
+  expect(await call("update_task", { task: "INB-1", labels: [...steps, "one more"] })).toContain(
+    "at most 200",
+  );
+  const answers = await Promise.all(steps.map((title) => call("create_task", { title })));
+  expect(answers.filter((answer) => answer.startsWith("Created"))).toHaveLength(99);
 });

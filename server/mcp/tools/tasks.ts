@@ -2,6 +2,7 @@ import { z } from "zod";
 import { isOpenTask } from "../../domain/counts.ts";
 import { dateOnly, toDateStr } from "../../domain/dates.ts";
 import type { Task } from "../../domain/types.ts";
+import { processWide } from "../../process/process-wide.ts";
 import { addTasks } from "../../sessions/lifecycle.ts";
 import { store } from "../../store/facade.ts";
 import { sessionCaller } from "../caller.ts";
@@ -139,7 +140,9 @@ export const createTask = defineTool({
   async handler(input) {
     refuseSessionStatus(input.status);
     const place = await placeOfNew(input);
-    const [task] = (await addTasks([await readNewTask(input, place, new Date())])) as [Task];
+    const ready = await readNewTask(input, place, new Date());
+    countForSession();
+    const [task] = (await addTasks([ready])) as [Task];
     const line = joined([
       taskLine(task, await placeNames()),
       task.doneWhen.length > 0 && countOf(task.doneWhen.length, "Done when item"),
@@ -148,6 +151,24 @@ export const createTask = defineTool({
     return `Created ${line}.`;
   },
 });
+
+const MOST_OF_SESSION = 100;
+
+/** How many tasks each session's agent has added since the server started. */
+const ofSessions = processWide("tasks-of-sessions", () => new Map<string, number>());
+
+/** An agent that runs away would bury the plan. */
+function countForSession(): void {
+  const caller = sessionCaller();
+  if (!caller) return;
+  const count = ofSessions.get(caller.sessionId) ?? 0;
+  if (count >= MOST_OF_SESSION) {
+    refuse(
+      `This session already added ${count} tasks. Name the rest in your report when you call finish_task.`,
+    );
+  }
+  ofSessions.set(caller.sessionId, count + 1);
+}
 
 function refuseSessionStatus(status: StatusName | undefined): void {
   if (sessionCaller() && status && status !== "todo" && status !== "backlog") {
