@@ -1,5 +1,6 @@
 import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
+import { cloudMcpUrl } from "../account/service.ts";
 import { agentCommandFor, deviceConfig } from "../device/config.ts";
 import { errorText } from "../device/failures.ts";
 import { holdsAny } from "../device/folders.ts";
@@ -11,13 +12,45 @@ import { codexConfigFile } from "./places.ts";
 import { execLine } from "./process.ts";
 import { cliBinary } from "./tools.ts";
 
-/** Registers this computer's MCP server with the agent, for all that the user does with it. */
-export const connectAgent = (agent: Agent): Promise<ActionResult> | ActionResult =>
-  agent === "claude" ? connectClaudeCode() : connectCodex();
+/** Opens a terminal in which the agent signs in to the account. Answers why it couldn't, or null. */
+type OpenLogin = (agent: Agent) => Promise<string | null>;
+
+type Connected = ActionResult & {
+  /** Whether the agent's sign-in has opened. */
+  opened?: boolean;
+};
+
+/**
+ * Registers the MCP server with the agent, for all that the user does with it: this computer's with its token, or with
+ * `openLogin` the account's, where the agent signs in.
+ */
+export async function connectAgent(agent: Agent, openLogin?: OpenLogin): Promise<Connected> {
+  const connected = await (agent === "claude" ? connectClaudeCode : connectCodex)(Boolean(openLogin));
+  return connected.ok && openLogin ? cloudLoginMessage(agent, await openLogin(agent)) : connected;
+}
+
+const LOGINS: Record<Agent, { opened: string; byHand: string }> = {
+  claude: {
+    opened:
+      "Claude Code uses Tavrenly Cloud for all your projects. Allow it in the browser page the new terminal opens.",
+    byHand:
+      "Claude Code uses Tavrenly Cloud for all your projects. Now run claude mcp login tavrenly in a terminal and allow it in the browser.",
+  },
+  codex: {
+    opened: "Codex and its app use Tavrenly Cloud. Allow it in the browser page the new terminal opens.",
+    byHand:
+      "Codex and its app use Tavrenly Cloud. Now run codex mcp login tavrenly in a terminal and allow it in the browser.",
+  },
+};
+
+function cloudLoginMessage(agent: Agent, problem: string | null): Connected {
+  const { opened, byHand } = LOGINS[agent];
+  return { ok: true, message: problem ? byHand : opened, opened: !problem };
+}
 
 const failed = (error: string): ActionResult => ({ ok: false, error });
 
-async function connectClaudeCode(): Promise<ActionResult> {
+async function connectClaudeCode(toCloud: boolean): Promise<ActionResult> {
   if (await claudeProblem("--version")) {
     const command = agentCommandFor("claude");
     return failed(
@@ -29,7 +62,9 @@ async function connectClaudeCode(): Promise<ActionResult> {
   // It adds none where there is one, and says so when there was none to remove.
   for (const name of [MCP_NAME, OLD_MCP_NAME]) await claudeProblem("mcp", "remove", name, "--scope", "user");
   const { ownerToken } = deviceConfig();
-  const server = [MCP_NAME, mcpUrl(), "--header", /* not translated */ `Authorization: Bearer ${ownerToken}`];
+  const server = toCloud
+    ? [MCP_NAME, cloudMcpUrl()]
+    : [MCP_NAME, mcpUrl(), "--header", /* not translated */ `Authorization: Bearer ${ownerToken}`];
   const problem = await claudeProblem("mcp", "add", "--transport", "http", "--scope", "user", ...server);
   if (problem) return failed(`Claude Code didn't take it: ${problem.replaceAll(ownerToken, "…")}`);
   const message = "Connected Claude Code for all your projects. New Claude Code sessions can use Tavrenly.";
@@ -53,16 +88,17 @@ async function claudeProblem(...args: string[]): Promise<string | null> {
 }
 
 /** The CLI and the app share the file. */
-function connectCodex(): ActionResult {
+function connectCodex(toCloud: boolean): ActionResult {
   const { ownerToken } = deviceConfig();
-  if (!/^[\w-]+$/.test(ownerToken)) {
+  if (!toCloud && !/^[\w-]+$/.test(ownerToken)) {
     return failed("Tavrenly's MCP token has characters Codex's config can't take. Make a new one first.");
   }
   const file = codexConfigFile();
   const table = [
     `[mcp_servers.${MCP_NAME}]`,
-    `url = "${mcpUrl()}"`,
-    `http_headers = { Authorization = "Bearer ${ownerToken}" }`,
+    ...(toCloud
+      ? [`url = "${cloudMcpUrl()}"`]
+      : [`url = "${mcpUrl()}"`, `http_headers = { Authorization = "Bearer ${ownerToken}" }`]),
   ];
   try {
     mkdirSync(dirname(file), { recursive: true });

@@ -116,3 +116,11 @@ export function codexEnvProblem(text: string): string | null {
   if (CODEX_ENV.test(text)) return null;
   return "Use the environment's label or id: letters, digits, spaces and . _ / : - (up to 100 characters).";
 }
+
+/** What connects an agent to an endpoint where it signs in, as the user types it in a terminal. */
+export const signInCommands = (agent: Agent, url: string): string[] => [
+  agent === "claude"
+    ? `claude mcp add --transport http --scope user ${MCP_NAME} ${url}`
+    : `codex mcp add ${MCP_NAME} --url ${url}`,
+  `${agent} mcp login ${MCP_NAME}`,
+];

@@ -207,6 +207,11 @@ declare
   -- Not `new.oauth_client_id`: a service without that column would refuse every sign-in.
   client uuid := to_jsonb(new) ->> 'oauth_client_id';
 begin
+  if client is null then
+    return null;
+  end if;
+  -- Open pages show it, and no rows that a trigger changes count by themselves.
+  update public.user_state set version = version + 1 where user_id = new.user_id;
   update public.agent_logins
   set session_id = new.id, claimed_at = now()
   where (user_id, id) = (

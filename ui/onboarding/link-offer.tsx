@@ -1,6 +1,6 @@
 "use client";
 
-import { useId, useState } from "react";
+import { useState } from "react";
 import { type LinkOfferItem, linkOfferKey } from "../../server/domain/found-work.ts";
 import { listOf, type Translator } from "../../server/domain/translate.ts";
 import type { Area } from "../../server/domain/types.ts";
@@ -8,9 +8,9 @@ import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
 import { Icon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
-import { LAYER } from "../shell/layers.ts";
 import { Button } from "../shell/ui.tsx";
 import { ImportProjects } from "./import-projects.tsx";
+import { OfferCard } from "./offer-card.tsx";
 
 const LISTED = 4;
 
@@ -19,7 +19,6 @@ type OfferProps = { items: LinkOfferItem[]; areas: readonly Area[] };
 /** Projects and areas of the account whose folders were found on this computer too. */
 export function LinkOffer({ items, areas }: OfferProps) {
   const t = useTranslation();
-  const title = useId();
   const { run } = useAction();
   const [stage, setStage] = useState<"open" | "review" | "over">("open");
   if (stage === "review") return <ImportProjects areas={areas} onClose={() => setStage("over")} />;
@@ -31,15 +30,7 @@ export function LinkOffer({ items, areas }: OfferProps) {
   };
   const more = items.length - LISTED;
   return (
-    <section
-      role="dialog"
-      aria-labelledby={title}
-      className="card fixed right-4 bottom-4 mt-0 grid w-95 gap-2 bg-raised text-control text-fg2 shadow-menu max-md:right-3 max-md:bottom-3 max-md:left-3 max-md:w-auto"
-      style={{ zIndex: LAYER.approvals }}
-    >
-      <h2 id={title} className="card-head">
-        {t("Found on this computer")}
-      </h2>
+    <OfferCard title={t("Found on this computer")} width={380}>
       <p className="text-pretty text-mut">{summaryOf(items, t)}</p>
       <ul className="grid grid-cols-1 gap-1">
         {items.slice(0, LISTED).map(({ kind, id, name, folder }) => (
@@ -70,7 +61,7 @@ export function LinkOffer({ items, areas }: OfferProps) {
           {t("Link")}
         </Button>
       </div>
-    </section>
+    </OfferCard>
   );
 }
 

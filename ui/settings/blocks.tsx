@@ -4,12 +4,10 @@ import Link from "next/link";
 import { usePathname, useRouter } from "next/navigation";
 import { type ReactNode, useEffect, useId, useRef } from "react";
 import type { SettingsGroup, SettingsSectionId } from "../../server/app/data/settings-menu.ts";
-import type { Translator } from "../../server/domain/translate.ts";
 import type { ActionResult } from "../../server/domain/types.ts";
 import { ViewHeader } from "../shell/heads.tsx";
 import { Icon, type IconName } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
-import { toast } from "../shell/ui.tsx";
 
 const ICONS: Record<SettingsSectionId, IconName> = {
   account: "user",
@@ -158,16 +156,6 @@ export function OpenComputersLink() {
       <Icon name="chevronRight" size={11} />
     </Link>
   );
-}
-
-/** `name` says in the user's language what was copied. */
-export async function copyText(text: string, name: string, t: Translator): Promise<void> {
-  try {
-    await navigator.clipboard.writeText(text);
-    toast(t("{0} copied", [name]));
-  } catch {
-    toast(t("Couldn't copy"), "error");
-  }
 }
 
 /** The answer with what it says when all went well. Where nothing is sent, nothing may be said. */

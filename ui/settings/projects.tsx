@@ -30,34 +30,42 @@ export function ProjectSettings({ projects, areas, agents, unmarked }: ProjectSe
   return (
     <>
       {unmarked > 0 && <MarkerBanner count={unmarked} />}
-      <SettingsSection
-        title={t("Area workspaces")}
-        note={t(
-          "Connect an area to an existing Codex or Claude project by choosing its folder on this computer. Tasks and projects without their own folder inherit it.",
-        )}
-      >
-        {areas.map((area) => (
-          <div key={`${area.id} ${area.folder}`} className="px-4 py-3">
-            <AreaWorkspace area={area} />
-          </div>
-        ))}
-      </SettingsSection>
+      {agents && (
+        <SettingsSection
+          title={t("Area workspaces")}
+          note={t(
+            "Connect an area to an existing Codex or Claude project by choosing its folder on this computer. Tasks and projects without their own folder inherit it.",
+          )}
+        >
+          {areas.map((area) => (
+            <div key={`${area.id} ${area.folder}`} className="px-4 py-3">
+              <AreaWorkspace area={area} />
+            </div>
+          ))}
+        </SettingsSection>
+      )}
 
       <SettingsSection
         action={
-          <Button size="sm" variant="ghost" onClick={() => setImporting(true)}>
-            <Icon name="download" size={13} />
-            {t("Import from Claude and Codex")}
-          </Button>
+          agents && (
+            <Button size="sm" variant="ghost" onClick={() => setImporting(true)}>
+              <Icon name="download" size={13} />
+              {t("Import from Claude and Codex")}
+            </Button>
+          )
         }
-        note={t(
-          "A session uses its task's folder, then its project's, then its area's workspace. Without any of these, Tavrenly makes an empty folder for the task.",
-        )}
+        note={
+          agents
+            ? t(
+                "A session uses its task's folder, then its project's, then its area's workspace. Without any of these, Tavrenly makes an empty folder for the task.",
+              )
+            : t("Folders are set in the desktop app, on the computer where the sessions run.")
+        }
       >
         {projects.slice(0, most).map((project) => (
-          <ProjectBlock key={project.id} project={project} areas={areas} view={agents[project.id]} />
+          <ProjectBlock key={project.id} project={project} areas={areas} view={agents?.[project.id]} />
         ))}
-        <NewProject areas={areas} />
+        <NewProject areas={areas} hasFolders={agents !== null} />
       </SettingsSection>
       {importing && <ImportProjects areas={areas} onClose={() => setImporting(false)} />}
     </>
@@ -125,13 +133,13 @@ function ProjectBlock({ project, areas, view }: BlockProps) {
           }
         />
       </div>
-      <ProjectFolder project={project} areaFolder={areaFolder} message={t("Folder saved")} />
+      {view && <ProjectFolder project={project} areaFolder={areaFolder} message={t("Folder saved")} />}
       {view && <ProjectServersChooser projectId={id} name={name} view={view} />}
     </section>
   );
 }
 
-function NewProject({ areas }: { areas: Area[] }) {
+function NewProject({ areas, hasFolders }: { areas: Area[]; hasFolders: boolean }) {
   const t = useTranslation();
   const { run } = useAction();
   const [areaId, setAreaId] = useState(() => (areas.find(({ key }) => key === "DEV") ?? areas[0])?.id ?? "");
@@ -179,18 +187,20 @@ function NewProject({ areas }: { areas: Area[] }) {
         />
         <Button onClick={add}>{t("Add project")}</Button>
       </div>
-      <FolderField
-        name="new project's folder"
-        label={t("Project folder")}
-        value={folder}
-        own=""
-        empty={t("Folder (optional)")}
-        clear={t("Remove the folder")}
-        onChange={async (chosen) => {
-          setFolder(chosen);
-          return { ok: true };
-        }}
-      />
+      {hasFolders && (
+        <FolderField
+          name="new project's folder"
+          label={t("Project folder")}
+          value={folder}
+          own=""
+          empty={t("Folder (optional)")}
+          clear={t("Remove the folder")}
+          onChange={async (chosen) => {
+            setFolder(chosen);
+            return { ok: true };
+          }}
+        />
+      )}
     </section>
   );
 }

@@ -48,3 +48,18 @@ export function SessionSettings({ device, platform }: SessionProps) {
     </SettingsSection>
   );
 }
+
+/** On a host no agents run. */
+export function HostedSessions() {
+  const t = useTranslation();
+  return (
+    <SettingsSection
+      title={t("Agent sessions")}
+      note={t(
+        "Claude Code and Codex run in terminals on your computers, so they connect to the Tavrenly desktop app. From here you can ask a computer to start a session; each computer's own settings say whether asking needs a fresh two-factor code and whether it waits for you there (Settings → Computers).",
+      )}
+    >
+      <SettingsRow label={t("Status")}>{t("Handled by the desktop app")}</SettingsRow>
+    </SettingsSection>
+  );
+}

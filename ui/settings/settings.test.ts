@@ -4,12 +4,13 @@ import { createTranslator } from "../../server/domain/translate.ts";
 import { TOOLS } from "../../server/mcp/tools/index.ts";
 import { sectionOf } from "./blocks.tsx";
 import { copyContents } from "./data.tsx";
-import { masked, TOOL_GROUPS } from "./mcp.tsx";
+import { masked } from "./mcp.tsx";
+import { TOOL_GROUPS } from "./mcp-tools.tsx";
 
 const t = createTranslator("en");
 
 test("a hash names its section, by older names too, and any other the first", () => {
-  const section = (hash: string) => sectionOf(hash, settingsMenu(false, t));
+  const section = (hash: string) => sectionOf(hash, settingsMenu({ account: false, desktop: true }, t));
   expect(["#connect", "#planning", "#devices", "#nowhere", ""].map(section)).toEqual([
     "mcp",
     "planning",

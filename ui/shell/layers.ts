@@ -2,6 +2,7 @@ import { type RefObject, type SyntheticEvent, useEffectEvent, useLayoutEffect, u
 
 /** What lies above what. */
 export const LAYER = {
+  offer: 20,
   panel: 30,
   drawer: 40,
   approvals: 50,

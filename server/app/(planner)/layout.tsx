@@ -3,6 +3,8 @@ import type { ReactNode } from "react";
 import { DisplayChooserHost } from "../../../ui/notes/display-chooser.tsx";
 import { NoteLayoutMenu } from "../../../ui/notes/layout-menu.tsx";
 import { NotesToggle } from "../../../ui/notes/notes-toggle.tsx";
+import { AgentConnectCard } from "../../../ui/onboarding/connect-card.tsx";
+import { CloudConnectOffer } from "../../../ui/onboarding/connect-offer.tsx";
 import { ImportOffer } from "../../../ui/onboarding/import-projects.tsx";
 import { LinkOffer } from "../../../ui/onboarding/link-offer.tsx";
 import { Approvals } from "../../../ui/sessions/approvals.tsx";
@@ -25,6 +27,7 @@ import { linkOffers } from "../../folders/found-folders.ts";
 import { MODE } from "../../process/mode.ts";
 import { planInWindow } from "../../store/whole-plan/plan-in-use.ts";
 import { stateVersion } from "../data/app-state.ts";
+import { agentsToConnect, endpointToConnect } from "../data/connect-offers.ts";
 import { executionData } from "../data/execution.ts";
 import { shellData } from "../data/shell.ts";
 import { plannerGate } from "../gate.ts";
@@ -33,13 +36,16 @@ import { getTranslation } from "../translation.ts";
 /** The frame around every page of the planner. */
 export default async function PlannerLayout({ children }: { children: ReactNode }) {
   await plannerGate();
-  const [t, plan, auth, { approvals, ...shell }, { isLooking, ...execution }] = await Promise.all([
-    getTranslation(),
-    planInWindow(),
-    authState(),
-    shellData(),
-    executionData(),
-  ]);
+  const [t, plan, auth, { approvals, ...shell }, { isLooking, ...execution }, agents, endpoint] =
+    await Promise.all([
+      getTranslation(),
+      planInWindow(),
+      authState(),
+      shellData(),
+      executionData(),
+      agentsToConnect(),
+      endpointToConnect(),
+    ]);
   const owner = planOwner(auth) ?? undefined;
   const here = MODE === "desktop" ? deviceConfig() : null;
   const found =
@@ -77,7 +83,9 @@ export default async function PlannerLayout({ children }: { children: ReactNode 
         <CursorOfLastPage />
         <Toaster />
         {here && !here.importOffered && <ImportOffer areas={shell.areas} />}
-        {found.length > 0 && <LinkOffer items={found} areas={shell.areas} />}
+        {agents.length > 0 && <CloudConnectOffer agents={agents} />}
+        {agents.length === 0 && found.length > 0 && <LinkOffer items={found} areas={shell.areas} />}
+        {endpoint && <AgentConnectCard url={endpoint} />}
       </div>
     </ExecutionProvider>
   );

@@ -1,12 +1,17 @@
+import { cookies } from "next/headers.js";
+import { usesCloud } from "../../account/connection.ts";
 import { connectAgent } from "../../agents/connect.ts";
 import { thisDevice } from "../../agents/this-device.ts";
 import { checkThisDevice, refreshAgentModels } from "../../agents/tools.ts";
-import { deviceConfig } from "../../device/config.ts";
+import { deviceConfig, updateDevice } from "../../device/config.ts";
+import { errorText } from "../../device/failures.ts";
 import { rotateOwnerToken } from "../../device/tokens.ts";
+import { AGENT_LABEL, AGENTS, CONNECT_CARD_COOKIE } from "../../domain/agents.ts";
 import { deviceOnline } from "../../domain/computers.ts";
 import type { ActionResult, Agent, AgentCatalog } from "../../domain/types.ts";
 import { mcpUrl } from "../../process/address.ts";
 import { MODE } from "../../process/mode.ts";
+import { openMcpLogin } from "../../sessions/terminal.ts";
 import { store } from "../../store/facade.ts";
 import { refreshAndAnswer, refuse } from "./guard.ts";
 
@@ -16,9 +21,58 @@ export async function connectAgentAction(agent: Agent): Promise<ActionResult> {
     return refuse("Agents are connected from the Tavrenly desktop app, or with the commands shown here.");
   }
   if (agent !== "claude" && agent !== "codex") return refuse("Unknown agent");
-  const answer = await connectAgent(agent);
+  const { ok, message, error } = await connectAgent(agent, (await usesCloud()) ? openMcpLogin : undefined);
   await checkThisDevice(mcpUrl());
-  return refreshAndAnswer(answer);
+  return refreshAndAnswer({ ok, message, error });
+}
+
+/** The answer to the offer to connect this computer's agents to the account, which is made once. */
+export async function cloudConnectOfferAction(accepted: boolean): Promise<ActionResult> {
+  if (MODE !== "desktop" || !(await usesCloud())) return refuse("Sign in to Tavrenly Cloud first.");
+  updateDevice({ cloudConnectOffered: true });
+  if (!accepted) return refreshAndAnswer();
+  const tools = await checkThisDevice(mcpUrl());
+  const answers = [];
+  // One after another: each opens a terminal of its own.
+  for (const agent of AGENTS.filter((agent) => tools[agent].cli)) {
+    answers.push({ agent, ...(await connectAgent(agent, openMcpLogin)) });
+  }
+  await checkThisDevice(mcpUrl());
+  if (answers.length === 0)
+    return refreshAndAnswer(refuse("Neither Claude Code nor Codex is installed here."));
+  const errors = answers.flatMap(({ error }) => error ?? []);
+  if (errors.length > 0) return refreshAndAnswer(refuse(errors.join(" ")));
+  const names = answers.map(({ agent }) => AGENT_LABEL[agent]).join(" and ");
+  const message = answers.every(({ opened }) => opened)
+    ? `Connected ${names} to Tavrenly Cloud. Allow each in the browser page its terminal opens.`
+    : `Connected ${names} to Tavrenly Cloud. ${answers.map(({ message }) => message).join(" ")}`;
+  return refreshAndAnswer({ ok: true, message });
+}
+
+/** Ends an agent's sign-in to the account. */
+export async function disconnectAgentAction(id: string): Promise<ActionResult> {
+  if (!/^[\da-f-]{36}$/.test(id)) return refuse("Unknown agent");
+  try {
+    await store.disconnectAgent(id);
+  } catch (failure) {
+    return refuse(errorText(failure));
+  }
+  return refreshAndAnswer({ ok: true, message: "Disconnected. It has to sign in and be allowed again." });
+}
+
+const YEAR = 31_536_000;
+
+/** This browser isn't told any more how to connect an agent. */
+export async function dismissConnectCardAction(): Promise<ActionResult> {
+  const options = {
+    path: "/",
+    maxAge: YEAR,
+    httpOnly: true,
+    sameSite: "lax",
+    secure: MODE === "web",
+  } as const;
+  (await cookies()).set(CONNECT_CARD_COOKIE, "1", options);
+  return { ok: true };
 }
 
 export async function rotateMcpTokenAction(): Promise<ActionResult> {

@@ -1,4 +1,5 @@
 import { usesCloud } from "../../account/connection.ts";
+import { cloudMcpUrl } from "../../account/service.ts";
 import { mcpLinks } from "../../agents/mcp-links.ts";
 import { thisDevice } from "../../agents/this-device.ts";
 import { AGENTS } from "../../domain/agents.ts";
@@ -31,7 +32,7 @@ export type ComputersPage = {
   account: boolean;
   /** The account doesn't know this computer yet. */
   registering: boolean;
-  /** This computer's MCP endpoint; null in web mode. */
+  /** The MCP endpoint to which this computer connects its agents; null in web mode. */
   mcpUrl: string | null;
   /** When the page was made, in milliseconds. */
   now: number;
@@ -70,7 +71,7 @@ export async function computersPage(): Promise<ComputersPage> {
     hereId: here?.id ?? null,
     account,
     registering: own !== null && account && !own.id,
-    mcpUrl: own && mcpUrl(),
+    mcpUrl: own && (account ? cloudMcpUrl() : mcpUrl()),
     now: Date.now(),
   };
 }

@@ -18,8 +18,15 @@ type SettingsEntry = { id: SettingsSectionId; label: string; hint: string };
 /** The first group has no label. */
 export type SettingsGroup = { label?: string; pages: SettingsEntry[] };
 
+type Mode = {
+  /** Somebody is signed in. */
+  account: boolean;
+  /** The planner runs on its user's computer. */
+  desktop: boolean;
+};
+
 /** The sections of the settings, in the order in which they are listed. */
-export function settingsMenu(isSignedIn: boolean, t: Translator): SettingsGroup[] {
+export function settingsMenu({ account: isSignedIn, desktop }: Mode, t: Translator): SettingsGroup[] {
   const account: SettingsEntry = {
     id: "account",
     label: t("Account"),
@@ -62,26 +69,40 @@ export function settingsMenu(isSignedIn: boolean, t: Translator): SettingsGroup[
         },
       ],
     },
-    {
-      label: t("This computer"),
-      pages: [
-        {
-          id: "computer",
-          label: t("General"),
-          hint: t("This computer's name, and what it does when asked from elsewhere."),
-        },
-        {
-          id: "sessions",
-          label: t("Sessions"),
-          hint: t("How agent sessions start on this computer."),
-        },
-        {
-          id: "projects",
-          label: t("Projects"),
-          hint: t("Area workspaces and each project's folder, agent and MCP servers on this computer."),
-        },
-        { id: "mcp", label: t("MCP server"), hint: t("How Claude Code and Codex reach Tavrenly.") },
-      ],
-    },
+    desktop ? thisComputer(isSignedIn, t) : agents(t),
   ];
 }
+
+const cloudMcpHint = (t: Translator) => t("How Claude Code, Codex and other agents reach Tavrenly Cloud.");
+
+const thisComputer = (isSignedIn: boolean, t: Translator): SettingsGroup => ({
+  label: t("This computer"),
+  pages: [
+    {
+      id: "computer",
+      label: t("General"),
+      hint: t("This computer's name, and what it does when asked from elsewhere."),
+    },
+    { id: "sessions", label: t("Sessions"), hint: t("How agent sessions start on this computer.") },
+    {
+      id: "projects",
+      label: t("Projects"),
+      hint: t("Area workspaces and each project's folder, agent and MCP servers on this computer."),
+    },
+    {
+      id: "mcp",
+      label: t("MCP server"),
+      hint: isSignedIn ? cloudMcpHint(t) : t("How Claude Code and Codex reach Tavrenly."),
+    },
+  ],
+});
+
+/** A host has no computer of its user's: what is set there is the account's. */
+const agents = (t: Translator): SettingsGroup => ({
+  label: t("Agents"),
+  pages: [
+    { id: "sessions", label: t("Sessions"), hint: t("Where agent sessions run.") },
+    { id: "projects", label: t("Projects"), hint: t("Each project's default agent.") },
+    { id: "mcp", label: t("MCP server"), hint: cloudMcpHint(t) },
+  ],
+});

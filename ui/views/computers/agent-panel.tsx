@@ -24,12 +24,14 @@ type PanelProps = {
   computer: Pick<Computer, "checkedAt" | "agents">;
   /** An action of the page runs. */
   pending: boolean;
+  /** Agents are connected to the account. */
+  cloud: boolean;
   /** Only a computer itself connects its agents. */
   connect?: (agent: Agent) => void;
 };
 
 /** What the computer has of each agent. */
-export function AgentPanel({ computer, pending, connect }: PanelProps) {
+export function AgentPanel({ computer, pending, cloud, connect }: PanelProps) {
   const t = useTranslation();
   if (!computer.checkedAt) {
     return <p className="px-4 py-3 text-mut">{t("Looking for Claude Code and Codex…")}</p>;
@@ -42,6 +44,7 @@ export function AgentPanel({ computer, pending, connect }: PanelProps) {
           agent={agent}
           tools={computer.agents[agent]}
           pending={pending}
+          cloud={cloud}
           connect={connect && (() => connect(agent))}
         />
       ))}
@@ -49,9 +52,9 @@ export function AgentPanel({ computer, pending, connect }: PanelProps) {
   );
 }
 
-type ColumnProps = { agent: Agent; tools: Tools; pending: boolean; connect?: () => void };
+type ColumnProps = { agent: Agent; tools: Tools; pending: boolean; cloud: boolean; connect?: () => void };
 
-function AgentColumn({ agent, tools, pending, connect }: ColumnProps) {
+function AgentColumn({ agent, tools, pending, cloud, connect }: ColumnProps) {
   const t = useTranslation();
   const { cli, app, login, mcp, extras } = tools;
   const signedIn = loginText(login, t);
@@ -78,7 +81,12 @@ function AgentColumn({ agent, tools, pending, connect }: ColumnProps) {
               <Chip key={chip.icon} {...chip} />
             ))}
             {connect && mcp !== "connected" && (
-              <Button size="sm" disabled={pending} title={t(CONNECTS[agent])} onClick={connect}>
+              <Button
+                size="sm"
+                disabled={pending}
+                title={t((cloud ? CONNECTS_TO_CLOUD : CONNECTS)[agent])}
+                onClick={connect}
+              >
                 {t("Connect")}
               </Button>
             )}
@@ -95,6 +103,13 @@ const CONNECTS: Record<Agent, string> = {
     "Adds Tavrenly's MCP server to Claude Code for all projects, with your token, so the Claude app's sessions can report back",
   codex:
     "Adds Tavrenly's MCP server to ~/.codex/config.toml (kept as config.toml.tavrenly-backup), so the Codex app's sessions can report back",
+};
+
+const CONNECTS_TO_CLOUD: Record<Agent, string> = {
+  claude:
+    "Sets Claude Code up to use Tavrenly Cloud for all projects, and opens a terminal where it signs in with your account, so the Claude app's sessions can report to it",
+  codex:
+    "Sets Codex up to use Tavrenly Cloud in ~/.codex/config.toml (kept as config.toml.tavrenly-backup), and opens a terminal where it signs in with your account, so the Codex app's sessions can report to it",
 };
 
 type ChipProps = { icon: IconName; text: string; on: boolean; title: string };

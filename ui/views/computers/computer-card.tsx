@@ -149,9 +149,14 @@ export function ComputerCard(props: CardProps) {
         </div>
       </header>
       <AgentPanel
+        cloud={account}
         computer={computer}
         pending={pending}
-        connect={isHere && mcpUrl ? (agent) => askToConnect(agent, mcpUrl, run, t) : undefined}
+        connect={
+          isHere && mcpUrl
+            ? (agent) => askToConnect(agent, { url: mcpUrl, cloud: account }, run, t)
+            : undefined
+        }
       />
       {account && (isHere ? <AskedHere computer={computer} /> : <AskedThere computer={computer} />)}
       <Row label={t("Sessions")}>

@@ -9,15 +9,26 @@ const PLACES: Record<Agent, string> = {
   codex: "Codex's config.toml",
 };
 
-/** Connects the agent to the MCP server at `url` once the user agrees: it gets the token to the whole plan. */
+/** `cloud`: the agent signs in to the account there. Else it gets the token to the whole plan. */
+type Endpoint = { url: string; cloud: boolean };
+
+/** Connects the agent to the planner's MCP server once the user agrees. */
 export function askToConnect(
   agent: Agent,
-  url: string,
+  { url, cloud }: Endpoint,
   run: ReturnType<typeof useAction>["run"],
   t: Translator,
 ) {
-  const question =
-    "Add Tavrenly ({0}) to {1}, with your token? Sessions you start yourself, and those in the {2}, will report to this Tavrenly.";
-  if (!confirm(t(question, [url, t(PLACES[agent]), t(APP_LABEL[agent])]))) return;
+  const [place, app] = [t(PLACES[agent]), t(APP_LABEL[agent])];
+  const question = cloud
+    ? t(
+        "Set up {0} to use Tavrenly Cloud ({1})? A terminal opens where it signs in; allow it in the browser. Sessions you start yourself, and those in the {2}, will report to your account.",
+        [place, url, app],
+      )
+    : t(
+        "Add Tavrenly ({0}) to {1}, with your token? Sessions you start yourself, and those in the {2}, will report to this Tavrenly.",
+        [url, place, app],
+      );
+  if (!confirm(question)) return;
   run(() => actions.connectAgentAction(agent));
 }

@@ -10,21 +10,20 @@ import { PlanningSettings } from "../../../../../ui/settings/planning.tsx";
 import { PreferencesSettings } from "../../../../../ui/settings/preferences.tsx";
 import { ProjectSettings } from "../../../../../ui/settings/projects.tsx";
 import { SecuritySettings } from "../../../../../ui/settings/security.tsx";
-import { SessionSettings } from "../../../../../ui/settings/sessions.tsx";
+import { HostedSessions, SessionSettings } from "../../../../../ui/settings/sessions.tsx";
 import { ComputersView } from "../../../../../ui/views/computers/computers-view.tsx";
 import { authState } from "../../../../account/connection.ts";
-import { mcpLinks } from "../../../../agents/mcp-links.ts";
 import { thisDevice } from "../../../../agents/this-device.ts";
 import { deviceConfig } from "../../../../device/config.ts";
 import { encryptedAtRest } from "../../../../device/protected-files.ts";
 import type { AgentTools } from "../../../../domain/types.ts";
-import { mcpUrl } from "../../../../process/address.ts";
 import { MODE } from "../../../../process/mode.ts";
 import { store } from "../../../../store/facade.ts";
 import { legacySummary } from "../../../../store/whole-plan/legacy.ts";
 import { dataCopies, dataSummary, recordedSessions } from "../../../../store/whole-plan/plan-in-use.ts";
 import { accountInfo, accountPage } from "../../../data/account.ts";
 import { computersPage } from "../../../data/computers-page.ts";
+import { mcpSettings } from "../../../data/mcp-settings.ts";
 import { projectSettings } from "../../../data/project-settings.ts";
 import { type SettingsSectionId, settingsMenu } from "../../../data/settings-menu.ts";
 import { plannerGate } from "../../../gate.ts";
@@ -66,23 +65,21 @@ const VIEWS: Record<SettingsSectionId, () => ReactNode> = {
     );
   },
   sessions() {
+    if (MODE === "web") return <HostedSessions />;
     const { terminal, claudeCommand, codexCommand, trustFolders } = deviceConfig();
     const device = { terminal, claudeCommand, codexCommand, trustFolders };
     return <SessionSettings device={device} platform={process.platform} />;
   },
   projects: async () => <ProjectSettings {...(await projectSettings())} />,
-  mcp: () => (
-    <McpSettings
-      mcp={{ url: mcpUrl(), token: deviceConfig().ownerToken }}
-      links={mcpLinks(mcpUrl(), false)}
-    />
-  ),
+  mcp: async () => <McpSettings mcp={await mcpSettings()} />,
 };
 
 export default async function SettingsSectionPage({ params }: { params: Promise<{ section: string }> }) {
   await plannerGate();
   const [{ section }, t, auth] = await Promise.all([params, getTranslation(), authState()]);
-  const pages = settingsMenu(auth !== null, t).flatMap((group) => group.pages);
+  const pages = settingsMenu({ account: auth !== null, desktop: MODE === "desktop" }, t).flatMap(
+    (group) => group.pages,
+  );
   const page = pages.find(({ id }) => id === section);
   if (!page) redirect("/settings");
   return (

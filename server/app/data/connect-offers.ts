@@ -1,0 +1,27 @@
+import { cookies } from "next/headers.js";
+import { authState } from "../../account/connection.ts";
+import { cloudMcpUrl } from "../../account/service.ts";
+import { mcpLinks } from "../../agents/mcp-links.ts";
+import { localTools } from "../../agents/tools.ts";
+import { deviceConfig } from "../../device/config.ts";
+import { AGENTS, CONNECT_CARD_COOKIE } from "../../domain/agents.ts";
+import type { Agent } from "../../domain/types.ts";
+import { mcpUrl } from "../../process/address.ts";
+import { MODE } from "../../process/mode.ts";
+import { store } from "../../store/facade.ts";
+
+/** This computer's agents that could use the account and don't: it is offered once. */
+export async function agentsToConnect(): Promise<Agent[]> {
+  if (MODE !== "desktop" || !(await authState())) return [];
+  const { importOffered, cloudConnectOffered } = deviceConfig();
+  if (!importOffered || cloudConnectOffered) return [];
+  const [tools, links] = [localTools(), mcpLinks(mcpUrl(), true)];
+  return AGENTS.filter((agent) => tools[agent].cli && links[agent] !== "cloud");
+}
+
+/** The endpoint that the browser's user is told about until an agent is connected; null when that is no news. */
+export async function endpointToConnect(): Promise<string | null> {
+  if (MODE !== "web" || (await cookies()).has(CONNECT_CARD_COOKIE)) return null;
+  const agents = await store.listConnectedAgents().catch(() => null);
+  return agents?.length === 0 ? cloudMcpUrl() : null;
+}

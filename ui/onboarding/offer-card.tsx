@@ -1,0 +1,22 @@
+import { type ReactNode, useId } from "react";
+import { LAYER } from "../shell/layers.ts";
+
+type Props = { title: string; width: number; children: ReactNode };
+
+/** What the planner offers once, in the corner of the window: the page under it goes on. */
+export function OfferCard({ title, width, children }: Props) {
+  const id = useId();
+  return (
+    <section
+      role="dialog"
+      aria-labelledby={id}
+      className="card fixed right-4 bottom-4 m-0 grid max-h-[calc(100dvh-24px)] grid-cols-1 gap-2.5 overflow-y-auto bg-raised text-control text-fg2 shadow-menu max-md:inset-x-3 max-md:bottom-3 max-md:w-auto!"
+      style={{ width, zIndex: LAYER.offer }}
+    >
+      <h2 id={id} className="card-head">
+        {title}
+      </h2>
+      {children}
+    </section>
+  );
+}
