@@ -38,18 +38,25 @@ export async function startHosted(cloud: Cloud) {
       // As long as a browser lets one be.
       const cookies = value.match(/.{1,3000}/g)!.map((value, at) => ({ name: `${key}.${at}`, value }));
       const cookie = cookies.map(({ name, value }) => `${name}=${value}`).join("; ");
+      /** What its pages ask for; with arguments, what they do. */
+      const ask = (path: string, given?: unknown[]) =>
+        fetch(app.url + path, {
+          method: given && "POST",
+          headers: { cookie, origin: app.url, "content-type": "application/json" },
+          body: given && JSON.stringify(given),
+          redirect: "manual",
+        });
       return {
         ...who,
-        token: session.access_token,
+        ask,
         cookies: cookies.map((cookie) => ({ ...cookie, url: origin })),
-        /** What its pages ask for; with arguments, what they do. */
-        ask: (path: string, given?: unknown[]) =>
-          fetch(app.url + path, {
-            method: given && "POST",
-            headers: { cookie, origin: app.url, "content-type": "application/json" },
-            body: given && JSON.stringify(given),
-            redirect: "manual",
-          }),
+        /** Lets in the agent that asks at this address, as the page there does. */
+        async letIn(address: URL) {
+          const asked = await fetch(address, { redirect: "manual" });
+          const id = new URL(asked.headers.get("location")!).searchParams.get("authorization_id");
+          const { url } = await (await ask("/api/actions/approveAgentAction", [id, null])).json();
+          await fetch(url);
+        },
       };
     },
   };

@@ -1,7 +1,10 @@
+import { readdirSync, readFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Cloud, startCloud } from "../tools/cloud/server.ts";
 import { startHosted } from "./hosted-app.ts";
+import { startSignedIn } from "./signed-in.ts";
 import { connectAgent } from "./signed-in-agent.ts";
 
 let cloud: Cloud;
@@ -54,7 +57,10 @@ test("an agent that knows only the address is let in once, uses the whole plan, 
   expect(await (await ada.ask("/inbox")).text()).toContain("From afar");
   expect(await agent.tell("start_session", { task: "INB-1" })).toContain("planner access only");
 
-  await cloud.database.query("delete from auth.sessions where oauth_client_id is not null");
+  await page.getByRole("link", { name: "Manage connected agents" }).click();
+  page.once("dialog", (question) => question.accept());
+  await press(page, "Disconnect");
+  await page.getByText("No agents yet.").waitFor();
   const refused = await fetch(`${app.url}/api/mcp`, { headers: { authorization: `Bearer ${agent.token}` } });
   expect([refused.status, refused.headers.get("www-authenticate")]).toEqual([
     401,
@@ -74,7 +80,86 @@ test("whoever has to sign in first comes back to the agent's request, and may sa
     await press(page, "Deny");
   });
   await expect(refused).rejects.toThrow("User denied");
+  await page.getByText("You can close this window.").waitFor();
   // It can be answered once.
   await page.goBack();
   await heading(page, "This request has expired");
+});
+
+test("people and their agents see nothing of each other, however much they ask at once", async () => {
+  const words = ["lighthouse", "windmill"];
+  const accounts = words.map(async (word) => {
+    const person = await app.signIn({ email: `${word}@example.com` });
+    const agent = await connectAgent(app.url, person.letIn);
+    const read = async (path: string) => (await person.ask(path)).text();
+    const change = async (name: string, ...given: unknown[]) =>
+      (await person.ask(`/api/actions/${name}`, given)).text();
+    await change("createTaskAction", { title: `Paint the ${word}` });
+    const requests = [
+      () => read("/inbox"),
+      () => read("/api/palette"),
+      () => read("/api/state"),
+      () => change("createTaskAction", { title: `Visit the ${word}` }),
+      () => agent.tell("list_tasks"),
+      () => agent.tell("get_task", { task: "INB-1" }),
+      () => agent.tell("create_task", { title: `Photo of the ${word}` }),
+      () => agent.tell("update_task", { task: "INB-1", status: "done" }),
+    ];
+    return requests.map((ask) => async () => {
+      const answer = await ask();
+      expect(words.filter((other) => other !== word && answer.includes(other))).toEqual([]);
+      return answer.includes(word);
+    });
+  });
+  const all = (await Promise.all(accounts)).flat();
+  const told: boolean[] = [];
+  for (let round = 0; round < 8; round++) told.push(...(await Promise.all(all.map((ask) => ask()))));
+  expect(told.filter(Boolean).length).toBeGreaterThan(told.length / 2);
+  expect(readdirSync(join(app.folder, "data"))).toEqual(["device.json"]);
+});
+
+test("a new browser is told how to connect an agent until its user has read it", async () => {
+  const page = await open("/today", await app.signIn({ email: "finn@example.com" }), { width: 400 });
+  await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);
+  const card = page.getByRole("dialog", { name: "Connect your agent" });
+  await card.getByRole("button", { name: "Copy" }).click();
+  await page.getByText("Commands copied").waitFor();
+  expect(await page.evaluate(() => navigator.clipboard.readText())).toBe(
+    `claude mcp add --transport http --scope user tavrenly ${app.url}/api/mcp\nclaude mcp login tavrenly`,
+  );
+  await card.getByRole("tab", { name: "Cursor" }).click();
+  const install = new URL((await card.getByRole("link", { name: "Add to Cursor" }).getAttribute("href"))!);
+  expect(JSON.parse(atob(install.searchParams.get("config")!))).toEqual({ url: `${app.url}/api/mcp` });
+
+  const kept = page.waitForResponse("**/dismissConnectCardAction");
+  await card.getByRole("button", { name: "Not now" }).click();
+  await kept;
+  await page.goto("/settings/computer");
+  await page.waitForURL("/settings/account");
+  await card.waitFor({ state: "detached" });
+});
+
+test("a signed-in computer connects its agents to the account, without a token", async () => {
+  const desk = await startSignedIn(
+    cloud,
+    { email: "gus@example.com" },
+    { agents: true, env: { OMBRISK_CLOUD_ORIGIN: app.url } },
+  );
+  const page = await desk.open("/today");
+  await page
+    .getByRole("dialog", { name: "Connect your agents to Tavrenly Cloud" })
+    .getByRole("button", { name: "Connect" })
+    .click();
+  await page.getByText("Connected Claude Code and Codex to Tavrenly Cloud. Allow each").waitFor();
+  const read = (path: string) => readFileSync(join(desk.folder, path), "utf8");
+  for (const file of ["home/.claude.json", "home/.codex/config.toml"]) {
+    expect(read(file)).toContain(`${app.url}/api/mcp`);
+    expect(read(file)).not.toContain("Bearer");
+  }
+  const signIns = () => read("stand-ins/started.jsonl").match(/"args":\["mcp","login","tavrenly"\]/g);
+  await expect.poll(signIns).toHaveLength(2);
+
+  await page.goto("/settings/mcp");
+  expect(await page.getByText("Uses Tavrenly Cloud", { exact: true }).count()).toBe(2);
+  await page.getByText("This computer's MCP server").waitFor();
 });

@@ -24,8 +24,8 @@ export function changeServers(args: string[]): void {
   }
   if (change === "remove") delete servers[name];
   else {
-    const [, header = "", value = ""] = /^(.+?): (.+)$/.exec(values.header ?? "") ?? [];
-    servers[name] = { type: values.transport, url, headers: { [header]: value } };
+    const [, header, value] = /^(.+?): (.+)$/.exec(values.header ?? "") ?? [];
+    servers[name] = { type: values.transport, url, ...(header && { headers: { [header]: value } }) };
   }
   writeFileSync(file, JSON.stringify({ ...config, mcpServers: servers }, null, 2));
 }

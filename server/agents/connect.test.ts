@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Start } from "../../platform/record.ts";
 import { putStandInsFirst } from "../../platform/stand-ins.testing.ts";
+import { cloudMcpUrl } from "../account/service.ts";
 import { deviceConfig, updateDevice } from "../device/config.ts";
 import { mcpUrl } from "../process/address.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
@@ -132,4 +133,22 @@ test("Codex's configuration stays private and where the user keeps it, and one t
   updateDevice({ ownerToken: 'a"b' });
   expect(await connectAgent("codex")).toMatchObject({ ok: false });
   expect(readFileSync(file, "utf8")).toBe(inOneLine);
+});
+
+test("with an account agents get its address and no token, and are told how to sign in when no terminal opens", async () => {
+  const file = files.write("codex/config.toml", '[mcp_servers.tavrenly]\nurl = "x"\nhttp_headers = {}\n');
+  // It would do for no other agent.
+  updateDevice({ ownerToken: 'a"b' });
+  const opens = async () => null;
+  expect(await connectAgent("codex", opens)).toMatchObject({ ok: true, opened: true });
+  expect(readFileSync(file, "utf8")).toBe(`[mcp_servers.tavrenly]\nurl = "${cloudMcpUrl()}"\n`);
+  expect(await connectAgent("claude", async () => "no terminal")).toEqual({
+    ok: true,
+    opened: false,
+    message:
+      "Claude Code uses Tavrenly Cloud for all your projects. Now run claude mcp login tavrenly in a terminal and allow it in the browser.",
+  });
+  expect(mcpLinks(mcpUrl(), true)).toEqual({ claude: "cloud", codex: "cloud" });
+  const stored = JSON.parse(readFileSync(join(files.folder, "claude/.claude.json"), "utf8"));
+  expect(stored.mcpServers.tavrenly).toEqual({ type: "http", url: cloudMcpUrl() });
 });

@@ -1,3 +1,4 @@
+import { authState } from "../account/connection.ts";
 import { addDaysStr, dateOnly, dayDiff, todayStr } from "../domain/dates.ts";
 import { nextRepeatDate } from "../domain/repeat.ts";
 import type { Task } from "../domain/types.ts";
@@ -6,7 +7,8 @@ import type { TaskInput, TaskPatch, Write } from "../store/contract.ts";
 import { store, together } from "../store/facade.ts";
 
 /** Two windows may mark a task as done at the same moment: the second one reads what the first one wrote. */
-const alone = <Result>(work: () => Promise<Result>) => inTurn("repeat", "any task", work);
+const alone = async <Result>(work: () => Promise<Result>) =>
+  inTurn("repeat", (await authState())?.user.id ?? "this computer's plan", work);
 
 /** Makes the next occurrence of a task that is done, when it repeats. Once: the rule moves on to the new task. */
 export const repeatTask = (taskId: number): Promise<Task | null> =>

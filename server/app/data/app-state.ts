@@ -7,6 +7,7 @@ import { deviceChanges } from "../../device/config.ts";
 import { attentionOf } from "../../domain/attention.ts";
 import { isLiveSession, LIVE_STATUSES } from "../../domain/sessions.ts";
 import type { AppState, LaunchRequest } from "../../domain/types.ts";
+import { MODE } from "../../process/mode.ts";
 import { processWide } from "../../process/process-wide.ts";
 import { oncePerRequest } from "../../process/request.ts";
 import { approvalItems, pendingApprovals } from "../../sessions/approvals.ts";
@@ -54,12 +55,12 @@ export async function appState(): Promise<AppState> {
     stateVersion(),
     store.listLaunchRequests({ since: new Date(now - HALF_HOUR).toISOString(), limit: 50 }),
   ]);
-  // The version names an account by a part of its id.
-  const ofAccount = `${version} ${owner}`;
-  if (last.version !== ofAccount) {
-    Object.assign(last, { records: await readRecords(requests), version: ofAccount });
+  let last = lastOf.get(owner);
+  if (last?.version !== version) {
+    last = { version, records: await readRecords(requests) };
+    keepLast(owner, last);
   }
-  const { waiting, attention, asks, tasks, devices } = last.records!;
+  const { waiting, attention, asks, tasks, devices } = last.records;
   const isOver = (expiresAt: string) => Date.parse(expiresAt) <= now;
   const open = asks.filter(({ expiresAt }) => !isOver(expiresAt));
   const here = await Promise.all(open.map(askedHere));
@@ -112,10 +113,20 @@ export async function appState(): Promise<AppState> {
   };
 }
 
-type Records = Awaited<ReturnType<typeof readRecords>>;
+type Last = { version: string; records: Awaited<ReturnType<typeof readRecords>> };
 
-/** What the store held at this version. */
-const last = processWide("last-state", () => ({ version: "", records: null as Records | null }));
+/** What the store held when its owner last asked. */
+const lastOf = processWide("last-states", () => new Map<string, Last>());
+
+/** A host answers many people, and most of them close their pages some time. */
+const MOST_OWNERS = MODE === "web" ? 200 : 1;
+
+function keepLast(owner: string, last: Last): void {
+  lastOf.delete(owner);
+  lastOf.set(owner, last);
+  const [longestAgo] = lastOf.keys();
+  if (lastOf.size > MOST_OWNERS) lastOf.delete(longestAgo!);
+}
 
 /** What the state takes from the store: only what there is a session, request or approval for. */
 async function readRecords(requests: readonly LaunchRequest[]) {

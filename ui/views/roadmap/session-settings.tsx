@@ -1,6 +1,7 @@
 import { AGENT_LABEL, AGENTS, DOER_LABEL } from "../../../server/domain/agents.ts";
 import type { Project } from "../../../server/domain/types.ts";
 import { actions } from "../../actions.ts";
+import { useExecution } from "../../sessions/execution.tsx";
 import { ProjectFolder } from "../../sessions/project-folder.tsx";
 import { useAction, useOptimisticValue } from "../../shell/action.ts";
 import { Choice, FieldRow } from "../../shell/fields.tsx";
@@ -36,6 +37,7 @@ export function SessionSettings({ project, places, terminal }: SettingsProps) {
       label: other.name,
     })),
   ];
+  const { desktop } = useExecution();
   const doer = project.agent ?? "claude";
   return (
     <>
@@ -57,9 +59,11 @@ export function SessionSettings({ project, places, terminal }: SettingsProps) {
         <FieldRow label={t("Opens in")}>
           <span className="value">{terminal}</span>
         </FieldRow>
-        <FieldRow label={t("Folder")}>
-          <ProjectFolder project={project} areaFolder={area?.folder} variant="row" named />
-        </FieldRow>
+        {desktop && (
+          <FieldRow label={t("Folder")}>
+            <ProjectFolder project={project} areaFolder={area?.folder} variant="row" named />
+          </FieldRow>
+        )}
         <FieldRow label={t("Codex cloud")}>
           <CodexEnvironment project={project} />
         </FieldRow>
