@@ -73,3 +73,26 @@ test("a task is sent to another computer with a code, started there and sent bac
   await allow("Send a session back with changes?");
   await status(page, "Changes sent to Desk");
 });
+
+test("a computer's card follows its signs of life, and signs it out", async () => {
+  const { database } = cloud;
+  await database.query(
+    "insert into devices (user_id, name, platform) select id, 'Attic', 'macos' from auth.users limit 1",
+  );
+  const page = await laptop.open("/today");
+  await page.clock.install();
+  await page.goto("/settings/computers");
+  const attic = page.getByRole("article").filter({ hasText: "Attic" });
+  await attic.getByText("Not seen yet").waitFor();
+  await database.query("update devices set last_seen_at = now() where name = 'Attic'");
+  await page.clock.fastForward(61_000);
+  await attic.getByText("Online").waitFor();
+
+  await attic.getByRole("button", { name: "Make default" }).click();
+  await attic.getByText("Default", { exact: true }).waitFor();
+  await attic.getByRole("button", { name: "Sign out" }).click();
+  const question = page.getByRole("alertdialog", { name: "Sign Attic out?" });
+  await question.getByText("It stops being your default computer.").waitFor();
+  await button(page, "Sign out").last().click();
+  await attic.waitFor({ state: "detached" });
+});

@@ -54,7 +54,7 @@ export function computerOptions(
 
 type PickerProps = {
   /** The task's own computer. */
-  own: string | null;
+  value: string | null;
   /** That of its project. */
   inherited: string | null;
   agent: Agent;
@@ -66,19 +66,19 @@ type PickerProps = {
 };
 
 /** On which of the user's computers the agent of a task runs. */
-export function ComputerPicker({ own, inherited, agent, needs, onChange, trigger }: PickerProps) {
+export function ComputerPicker({ value, inherited, agent, needs, onChange, trigger }: PickerProps) {
   const t = useTranslation();
   const execution = useExecution();
-  const { device } = useTaskDevice(own ?? inherited, agent, needs);
+  const { device } = useTaskDevice(value ?? inherited, agent, needs);
   const [isOpen, setOpen] = useState(false);
   useSignsOfLife(isOpen);
   const why = inherited !== null ? t(", the project's computer") : t(", picked automatically");
   return (
     <Picker
       label={t("Computer")}
-      title={device ? t("Runs on {0}{1}", [device.name, own === null ? why : ""]) : undefined}
-      values={[own ?? ""]}
-      options={computerOptions(execution, own, inherited, t)}
+      title={device ? t("Runs on {0}{1}", [device.name, value === null ? why : ""]) : undefined}
+      values={[value ?? ""]}
+      options={computerOptions(execution, value, inherited, t)}
       onChange={([chosen]) => onChange(chosen || null)}
       onToggle={setOpen}
       trigger={cx(trigger, !device && "unset")}
@@ -86,9 +86,9 @@ export function ComputerPicker({ own, inherited, agent, needs, onChange, trigger
         <>
           <Icon name="laptop" size={14} className="flex-none text-mut" />
           <span className="truncate">
-            {device?.name ?? (own === null ? t("Computer") : t("Unavailable computer"))}
+            {device?.name ?? (value === null ? t("Computer") : t("Unavailable computer"))}
           </span>
-          {device && own === null && (
+          {device && value === null && (
             <span className="hint flex-none">{inherited !== null ? t("project") : t("auto")}</span>
           )}
         </>

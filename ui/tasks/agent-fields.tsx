@@ -103,7 +103,7 @@ function AgentSettings({ task, ctx, project, agent, sessionAction, save }: Agent
       {useComputerChoice(task.deviceId) && (
         <FieldRow label={t("Computer")}>
           <ComputerPicker
-            own={task.deviceId}
+            value={task.deviceId}
             inherited={project?.deviceId ?? null}
             agent={agent}
             needs={needs}

@@ -45,7 +45,7 @@ function AgentSettings({ agent, values, choose }: AgentProps & { agent: Agent })
       {useComputerChoice(deviceId) && (
         <ComputerPicker
           trigger="chip"
-          own={deviceId}
+          value={deviceId}
           inherited={project?.deviceId ?? null}
           agent={agent}
           needs={needs}
