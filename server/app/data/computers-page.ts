@@ -1,4 +1,4 @@
-import { usesCloud } from "../../account/connection.ts";
+import { computerAccessProblem, usesCloud } from "../../account/connection.ts";
 import { cloudMcpUrl } from "../../account/service.ts";
 import { mcpLinks } from "../../agents/mcp-links.ts";
 import { thisDevice } from "../../agents/this-device.ts";
@@ -30,8 +30,10 @@ export type ComputersPage = {
   /** The empty text without an account. Null while this computer isn't among them. */
   hereId: string | null;
   account: boolean;
-  /** The account doesn't know this computer yet. */
+  /** The account doesn't know this computer yet, but soon will. */
   registering: boolean;
+  /** Why the account can't have this computer. */
+  problem: string | null;
   /** The MCP endpoint to which this computer connects its agents; null in web mode. */
   mcpUrl: string | null;
   /** When the page was made, in milliseconds. */
@@ -57,6 +59,8 @@ export async function computersPage(): Promise<ComputersPage> {
     live.filter(({ deviceId }) => !account || deviceId === device.id).sort(finishedFirst),
   );
   const briefOf = await briefsOf(sessionsOf.flatMap((sessions) => sessions.slice(0, SHOWN)));
+  const isUnknown = own !== null && account && !own.id;
+  const problem = isUnknown ? await computerAccessProblem() : null;
   return {
     computers: devices.map((device, index) => {
       const { createdAt: _, revokedAt: __, otherSessions: ___, ...shown } = device;
@@ -70,7 +74,8 @@ export async function computersPage(): Promise<ComputersPage> {
     }),
     hereId: here?.id ?? null,
     account,
-    registering: own !== null && account && !own.id,
+    registering: isUnknown && !problem,
+    problem,
     mcpUrl: own && (account ? cloudMcpUrl() : mcpUrl()),
     now: Date.now(),
   };

@@ -17,7 +17,7 @@ import { ComputerCard } from "./computer-card.tsx";
 /** The user's computers: their agents, and those agents' sessions that run or wait. */
 export function ComputersView({ page }: { page: ComputersPage }) {
   const t = useTranslation();
-  const { computers, hereId, account, registering, mcpUrl } = page;
+  const { computers, hereId, account, registering, problem, mcpUrl } = page;
   const now = useClock(30_000, page.now);
   const action = useAction();
   const [leaving, setLeaving] = useState<Computer | null>(null);
@@ -42,6 +42,7 @@ export function ComputersView({ page }: { page: ComputersPage }) {
         {account ? known : t("This computer")}
       </p>
       {registering && <Box icon="laptop">{t("Adding this computer to your account…")}</Box>}
+      {problem && <Box icon="laptop">{t.generated(problem)}</Box>}
       {computers.map((computer) => (
         <ComputerCard
           key={computer.id}
@@ -51,7 +52,7 @@ export function ComputersView({ page }: { page: ComputersPage }) {
           {...{ computer, account, now, mcpUrl, action }}
         />
       ))}
-      {account && computers.length === 0 && !registering && <NoComputers />}
+      {account && computers.length === 0 && !registering && !problem && <NoComputers />}
       {!account && (
         <Box icon="cloud">
           <span className="min-w-0 flex-1 text-pretty">
