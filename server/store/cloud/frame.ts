@@ -51,7 +51,7 @@ export async function countOf(request: Request<{ count: number | null }>): Promi
 }
 
 /** As many as the service answers at once. */
-const CLOUD_PAGE_ROWS = 1000;
+export const CLOUD_PAGE_ROWS = 1000;
 
 /**
  * All rows of a list of any length. `request` makes its request anew, in an order that leaves no doubt. The longer a

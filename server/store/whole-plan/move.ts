@@ -4,7 +4,7 @@ import { attachmentPath } from "../../device/images.ts";
 import { nowStamp } from "../../domain/dates.ts";
 import { MAX_PREFERENCES, preferenceOf } from "../../domain/preferences.ts";
 import { stateVersion } from "../cloud/account.ts";
-import { allPages, cloudClient } from "../cloud/frame.ts";
+import { CLOUD_PAGE_ROWS, cloudClient, rowsOf } from "../cloud/frame.ts";
 import { takeIn } from "../local/copies.ts";
 import { patiently } from "../local/db.ts";
 import { slugId } from "../local/rows.ts";
@@ -43,24 +43,34 @@ type AccountRows = PlanRows & { settings: Columns[]; preferences: Columns[] };
 
 const MOST_READINGS = 5;
 
-/** All of it as it was at one moment: what somebody deletes meanwhile would shift the pages, and a row be missed. */
+/** All of it as it was at one moment. Agents may be at work all the time: then what came meanwhile may be missing. */
 async function readAccount(): Promise<AccountRows> {
-  const cloud = await cloudClient();
   const orders = Object.entries({ ...ORDER, settings: "key", preferences: "id" });
-  for (let reading = 1; reading <= MOST_READINGS; reading++) {
+  for (let reading = 1; ; reading++) {
     const version = await stateVersion();
     const tables = await Promise.all(
       orders.map(async ([table, order]) => {
-        // Several rows may have the same time or place.
-        const columns = new Set([order, table === "settings" ? order : "id"]);
-        const rows = () =>
-          [...columns].reduce((all, column) => all.order(column), cloud.from(table).select());
-        return [table, await allPages(rows)];
+        const rows = await allRows(table, table === "settings" ? "key" : "id");
+        return [table, rows.sort(inOrderOf(order))];
       }),
     );
-    if ((await stateVersion()) === version) return Object.fromEntries(tables);
+    if (reading === MOST_READINGS || (await stateVersion()) === version) return Object.fromEntries(tables);
   }
-  throw new Error("Your account changes too often just now. Try again in a moment.");
+}
+
+const inOrderOf = (column: string) => (one: Columns, other: Columns) =>
+  Number(one[column]! > other[column]!) - Number(one[column]! < other[column]!);
+
+/** Each page begins behind the last row of the one before: none is missed when somebody deletes others meanwhile. */
+async function allRows(table: string, id: string): Promise<Columns[]> {
+  const cloud = await cloudClient();
+  const rows: Columns[] = [];
+  while (true) {
+    const page = cloud.from(table).select().order(id).limit(CLOUD_PAGE_ROWS);
+    const next = await rowsOf(rows.length === 0 ? page : page.gt(id, rows.at(-1)![id]));
+    rows.push(...next);
+    if (next.length < CLOUD_PAGE_ROWS) return rows;
+  }
 }
 
 /** The account's plan with ids as this computer gives them, and without images that lie elsewhere. */

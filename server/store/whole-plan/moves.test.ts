@@ -193,10 +193,16 @@ test("starting over in an account can be undone, and ten copies stay", async () 
   expect(await dataCopies()).toEqual(copies.slice(1));
 });
 
-test("areas of one name get ids of their own, and what changes while the account is read is read again", async () => {
-  await signIn("eve");
+test("a long account arrives whole, as it is once it was read, and areas of one name get ids of their own", async () => {
+  const { id: owner } = await signIn("eve");
   for (const name of ["work!", "仕事"]) await store.createArea({ name, color: "#123456" });
-  await store.createTask({ title: "Kept" });
+  await store.updateArea((await store.listAreas())[1]!.id, { sort: 10 });
+  const kept = await store.createTask({ title: "Kept" });
+  await account.cloud.database.query(
+    `insert into public.sessions (user_id, id, task_id, agent, status, started_at)
+      select $1, left(md5(n::text), 16), $2, 'claude', 'done', '2026-03-05T09:00:00' from generate_series(1, 2500) n`,
+    [owner, kept.id],
+  );
   const gone = await store.createTask({ title: "Gone" });
   const send = globalThis.fetch;
   vi.spyOn(globalThis, "fetch").mockImplementation(async (address, request) => {
@@ -210,8 +216,10 @@ test("areas of one name get ids of their own, and what changes while the account
   await moveToThisComputer();
   vi.restoreAllMocks();
   signOut();
-  expect((await store.listAreas()).map(({ id }) => id).slice(5)).toEqual(["work-2", "area"]);
+  const areas = ["work", "health", "learning", "dev", "work-2", "area", "personal"];
+  expect((await store.listAreas()).map(({ id }) => id)).toEqual(areas);
   expect((await store.listTasks()).map(({ id, title }) => [id, title])).toEqual([[1, "Kept"]]);
+  expect(await store.listSessions()).toHaveLength(2500);
   // There was nothing here that could be missed.
   expect(readdirSync(folder).filter((name) => name.includes("before-move"))).toEqual([]);
 });

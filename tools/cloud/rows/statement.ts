@@ -3,7 +3,7 @@ import { linkBetween, type Schema, type Table, tableIn } from "./schema.ts";
 
 /** The most rows that a project answers at once. */
 const ROWS_AT_ONCE = 1000;
-const COMPARISONS: Record<string, string> = { eq: "=", neq: "<>", gte: ">=" };
+const COMPARISONS: Record<string, string> = { eq: "=", neq: "<>", gt: ">", gte: ">=" };
 const ABOUT_THE_ANSWER = new Set(["select", "order", "offset", "limit", "columns", "on_conflict"]);
 
 /** A column, or related rows with columns of their own, as in `session:sessions(agent)`. */
