@@ -68,8 +68,9 @@ async function allRows(table: string, id: string): Promise<Columns[]> {
   while (true) {
     const page = cloud.from(table).select().order(id).limit(CLOUD_PAGE_ROWS);
     const next = await rowsOf(rows.length === 0 ? page : page.gt(id, rows.at(-1)![id]));
+    // A service may be set to answer with fewer at once.
+    if (next.length === 0) return rows;
     rows.push(...next);
-    if (next.length < CLOUD_PAGE_ROWS) return rows;
   }
 }
 
