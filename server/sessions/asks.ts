@@ -189,7 +189,7 @@ export function toolName(name: string): string {
 }
 
 /** What Claude Code asks its user by a tool of its own; null for other tools. */
-export function ownQuestion(tool: string, input: unknown): string | null {
+export function ownQuestion(tool: unknown, input: unknown): string | null {
   if (tool !== "AskUserQuestion") return null;
   const questions = recordsOf(recordOf(input)?.questions).map(({ question }) => oneLine(question, 1000));
   return questions.filter(Boolean).join(" ") || null;

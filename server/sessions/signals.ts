@@ -1,3 +1,4 @@
+import { toolAhead } from "../agents/conversations.ts";
 import { issueEvent, sessionIssue } from "../agents/issues.ts";
 import { deviceConfig, updateDevice } from "../device/config.ts";
 import { isUuid } from "../device/random-id.ts";
@@ -12,7 +13,15 @@ import { inTurn } from "../process/in-turn.ts";
 import { processWide } from "../process/process-wide.ts";
 import { knownAttention } from "../store/attention.ts";
 import { store, together } from "../store/facade.ts";
-import { describeToolUse, holdsPermission, noteTurn, toolName, withdrawAsk, withdrawAsks } from "./asks.ts";
+import {
+  describeToolUse,
+  holdsPermission,
+  noteTurn,
+  ownQuestion,
+  toolName,
+  withdrawAsk,
+  withdrawAsks,
+} from "./asks.ts";
 import { keepConversation } from "./telemetry.ts";
 
 /** The program through which each session's agent was last heard. Some name it with every request. */
@@ -121,7 +130,7 @@ async function record({ sessionId, hookedId, kind, payload }: HookSignal): Promi
     }
     default: {
       if (kind !== "notify") noteTurn(sessionId, true);
-      const notice = kind === "notify" ? noticeOf(payload, agent) : waits(agent);
+      const notice = kind === "notify" ? noticeOf(payload, session) : waits(agent);
       if (!notice) return goOn(sessionId);
       const attention = attentionOf(await store.sessionEvents(sessionId))?.kind;
       const isSettled = kind !== "notify" && (attention === "permission" || attention === "input");
@@ -149,11 +158,20 @@ function knowsTask(events: readonly SessionEvent[]): boolean {
 type Notice = [kind: string, text: string];
 
 const waits = (agent: string): Notice => ["waiting", `${agent} is waiting for you in its terminal`];
+const asksItself = (agent: string, question: string): Notice => [
+  "input",
+  `${agent} asks in its terminal: ${question}`,
+];
 
-function noticeOf({ notification_type: type }: Record<string, unknown>, agent: string): Notice | null {
+function noticeOf({ notification_type: type }: HookSignal["payload"], session: Session): Notice | null {
+  const agent = AGENT_LABEL[session.agent];
   switch (type) {
-    case "permission_prompt":
+    case "permission_prompt": {
+      const { name, input } = toolAhead(session.cliSessionId) ?? {};
+      const question = ownQuestion(name, input);
+      if (question) return asksItself(agent, question);
       return ["permission", `${agent} asks for your permission in its terminal`];
+    }
     case "elicitation_dialog":
     case "agent_needs_input":
       return ["input", `${agent} asks for your input in its terminal`];
@@ -196,7 +214,7 @@ export const notePermissionAsked = ({ id }: Session, use: string): Promise<void>
 
 /** Claude Code takes the answer to a question of its own in its terminal alone. */
 export const noteOwnQuestion = ({ id, agent }: Session, question: string): Promise<void> =>
-  store.addSessionEvent(id, "input", `${AGENT_LABEL[agent]} asks in its terminal: ${question}`);
+  store.addSessionEvent(id, ...asksItself(AGENT_LABEL[agent], question));
 
 /** The agent's program has ended, or its terminal is gone. What ends is told once; the task stays as it is. */
 export const noteEnded = (sessionId: string, hookedId: string): Promise<void> =>

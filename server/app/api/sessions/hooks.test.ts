@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { agentFiles } from "../../../agents/agent-files.testing.ts";
 import { deviceConfig, updateDevice } from "../../../device/config.ts";
 import { issueSessionToken } from "../../../device/tokens.ts";
 import { attachedConversations } from "../../../sessions/outside.ts";
@@ -96,16 +97,28 @@ test("only the turns of its own conversation tell that Codex waits", async () =>
 });
 
 test("a question that only the agent's terminal can take is shown, not asked here", async () => {
-  updateDevice({ remoteAnswers: true });
-  const { call, events } = await atWork();
   const questions = [{ question: "Which  green?" }, { question: "How much?" }];
+  const shown = [["input", "Claude Code asks in its terminal: Which green? How much?"]];
+  // Where no answer is taken here, the agent only says that it asks for something.
+  const use = { type: "tool_use", name: "AskUserQuestion", input: { questions } };
+  const entry = { type: "assistant", message: { content: [use] } };
+  agentFiles().write(
+    `claude/projects/work/${CONVERSATION}.jsonl`,
+    `${JSON.stringify(entry)}\n{"type":"mode"}\n`,
+  );
+  const quiet = await atWork();
+  await quiet.call(signal, "kind=notify", { notification_type: "permission_prompt" });
+  expect(await quiet.events()).toEqual(shown);
+
+  const { call, events } = await atWork();
+  updateDevice({ remoteAnswers: true });
   expect(await call(permission, "", { tool_name: "AskUserQuestion", tool_input: { questions } })).toEqual([
     204,
     "",
   ]);
   await call(signal, "kind=notify", { notification_type: "permission_prompt" });
   expect(await store.listAsks()).toEqual([]);
-  expect(await events()).toEqual([["input", "Claude Code asks in its terminal: Which green? How much?"]]);
+  expect(await events()).toEqual(shown);
 });
 
 test("a session ends with its agent's program, once, and not when the conversation is cleared", async () => {
