@@ -8,7 +8,7 @@ import type { ActionResult, Agent, AppState, Session } from "../../server/domain
 import { sessionTokens, tokenTotal } from "../../server/domain/usage.ts";
 import { newFolder, startApp, stopApps } from "../../tests/app.ts";
 import { playModel, type Step } from "./model.ts";
-import { setUp } from "./set-up.ts";
+import { OWN_HOOK, setUp } from "./set-up.ts";
 import { Terminal } from "./terminal.ts";
 
 // One agent's whole way with the planner. `npm run agents` gives it a machine of its own.
@@ -148,6 +148,7 @@ await check(
 );
 await act("is allowed that in the planner", answer("allow"));
 await check("does it", () => existsSync(join(work, "one.txt")));
+await check("runs its user's own hook as well", () => existsSync(join(home, OWN_HOOK)));
 await check("asks for another permission", asksFor("permission", "two.txt"));
 if (!isClaude) {
   // It asks in one place only.
