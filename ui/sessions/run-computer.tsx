@@ -18,9 +18,9 @@ export function ComputerFacts({ computer, agent, needs, now }: ComputerProps) {
   const { name, platform, isDefault, remoteStart, remoteCode, lastSeenAt } = computer;
   const isOnline = deviceOnline(computer, now);
   return (
-    <div className="grid gap-0.5 text-caption text-mut">
-      <p className="flex flex-wrap items-center gap-1.5">
-        <span className="truncate text-body text-fg">{name}</span>
+    <div className="grid grid-cols-1 gap-0.5 text-caption text-mut">
+      <p className="flex items-center gap-1.5">
+        <span className="min-w-0 truncate text-body text-fg">{name}</span>
         {isDefault && <ComputerTag>{t("Default")}</ComputerTag>}
         <span className="flex-1" />
         {!remoteCode && remoteStart !== "off" && (

@@ -21,7 +21,7 @@ export function Question({ title, children, hint }: QuestionProps) {
   return (
     <div role="radiogroup" aria-label={title}>
       <h3 className="section-head mt-0 mb-1.5">{title}</h3>
-      <div className="-mx-3 grid gap-0.5">{children(group)}</div>
+      <div className="-mx-3 grid grid-cols-1 gap-0.5">{children(group)}</div>
       {hint && <p className="mt-1 text-control text-mut">{hint}</p>}
     </div>
   );

@@ -189,7 +189,7 @@ function RunSheet({ asked, computers, onClose }: SheetProps) {
             <Icon name="x" />
           </IconButton>
         </header>
-        <div className="grid min-h-0 flex-1 gap-5 overflow-y-auto px-5 pb-5">
+        <div className="grid min-h-0 flex-1 grid-cols-1 gap-5 overflow-y-auto px-5 pb-5">
           {request.kind === "changes" && (
             <AnswerBox
               label={t("What should change")}

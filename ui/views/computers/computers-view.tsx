@@ -28,7 +28,7 @@ export function ComputersView({ page }: { page: ComputersPage }) {
     computers.length > 0 ? t("{0} signed in · {1} online", [computers.length, online.length]) : nobody;
 
   return (
-    <section aria-label={t("Computers")} className="@container/computers grid gap-4">
+    <section aria-label={t("Computers")} className="@container/computers grid grid-cols-1 gap-4">
       <p
         className="text-control text-mut"
         title={
