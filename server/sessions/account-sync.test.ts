@@ -81,10 +81,9 @@ test("each sign-in goes on as the same computer, unless the account says that it
   await store.revokeDevice(first);
   await account.signIn({ email, code: "given" });
   await sync();
-  const listed = (await store.listDevices()).map(({ id, revokedAt }) => [id, revokedAt !== null]);
-  expect(listed).toEqual([
-    [deviceConfig().deviceId, false],
-    [first, true],
+  expect(await store.listDevices()).toMatchObject([
+    { id: deviceConfig().deviceId, revokedAt: null, lastSeenAt: expect.any(String) },
+    { id: first, revokedAt: expect.any(String) },
   ]);
 });
 

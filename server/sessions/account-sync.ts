@@ -15,15 +15,18 @@ import { reportOtherSessions } from "./outside.ts";
 
 const MINUTE = 60_000;
 
-const NOTHING_SENT = {
-  /** When the account last heard from this computer, in milliseconds. */
-  at: 0,
-  /** The computer's name in the account by then. */
-  name: null as string | null,
-  otherSessions: null as OtherSession[] | null,
+/** What an account last heard from this computer. */
+type Sent = {
+  /** The computer's id there. */
+  deviceId: string;
+  /** In milliseconds. */
+  at: number;
+  /** Its name there by then. */
+  name: string;
+  otherSessions: OtherSession[] | null;
 };
 
-const sent = processWide("account-sync", () => ({ ...NOTHING_SENT, folderFailureLogged: false }));
+const held = processWide("account-sync", () => ({ sent: null as Sent | null, isFolderFailureLogged: false }));
 
 /** Keeps this computer known to its account, and takes up what the account's other computers and agents ask of it. */
 export async function syncThisDevice(): Promise<void> {
@@ -32,14 +35,17 @@ export async function syncThisDevice(): Promise<void> {
   if (state?.aal !== "aal2" || (await computerAccessProblem())) return;
   const deviceId = await registered(deviceFor(state.user.id), state.sessionId);
   const now = Date.now();
-  if (now - sent.at > MINUTE && !(await giveSignOfLife(deviceId, now))) return;
+  const sent = held.sent?.deviceId === deviceId ? held.sent : null;
+  // A clock may go back.
+  const isDue = !sent || Math.abs(now - sent.at) > MINUTE;
+  if (isDue && !(await giveSignOfLife(deviceId, now, sent))) return;
 
   await tellUntold();
   try {
     await takeFolderRequests(deviceId, now);
   } catch (failure) {
-    if (!sent.folderFailureLogged) console.error("[ombrisk] folder requests", failure);
-    sent.folderFailureLogged = true;
+    if (!held.isFolderFailureLogged) console.error("[ombrisk] folder requests", failure);
+    held.isFolderFailureLogged = true;
   }
   await takeLaunchRequests({ ...deviceConfig(), deviceId }, now);
 }
@@ -74,16 +80,17 @@ async function isClaimed(deviceId: string): Promise<boolean> {
 }
 
 /** False when the computer was signed out of the account from another one. */
-async function giveSignOfLife(deviceId: string, now: number): Promise<boolean> {
+async function giveSignOfLife(deviceId: string, now: number, sent: Sent | null): Promise<boolean> {
   const row = await store.getDevice(deviceId);
   if (!row || row.revokedAt) {
     await forgetThisDevice();
     return false;
   }
-  const name = nameToSend(row);
+  const name = nameToSend(row, sent?.name);
   const { remoteStart, remoteCode } = deviceConfig();
   const otherSessions = await reportOtherSessions(now);
-  const hasNews = otherSessions && !isDeepStrictEqual(otherSessions, sent.otherSessions ?? row.otherSessions);
+  const hasNews =
+    otherSessions && !isDeepStrictEqual(otherSessions, sent?.otherSessions ?? row.otherSessions);
   await store.updateDeviceRow(deviceId, {
     lastSeen: true,
     name,
@@ -92,22 +99,21 @@ async function giveSignOfLife(deviceId: string, now: number): Promise<boolean> {
     appVersion: appVersion && appVersion !== row.appVersion ? appVersion : undefined,
     otherSessions: hasNews ? otherSessions : undefined,
   });
-  Object.assign(sent, {
-    at: now,
-    name: name ?? row.name,
-    otherSessions: otherSessions ?? sent.otherSessions,
-  });
+  held.sent = {
+    ...{ deviceId, at: now, name: name ?? row.name },
+    otherSessions: otherSessions ?? sent?.otherSessions ?? null,
+  };
   return true;
 }
 
 /**
- * The computer can be renamed here and in the account. A name that changed there since this computer last looked is
+ * The computer can be renamed here and in the account. A name that isn't the one from `before` was given there and is
  * taken over; otherwise its own is sent, if that differs.
  */
-function nameToSend(row: Device): string | undefined {
+function nameToSend(row: Device, before: string | undefined): string | undefined {
   const [there, here] = [cleanDeviceName(row.name), cleanDeviceName(deviceConfig().name)];
   if (there === here) return undefined;
-  if (there && row.name !== sent.name) {
+  if (there && row.name !== before) {
     updateDevice({ name: there });
     return undefined;
   }
@@ -117,6 +123,5 @@ function nameToSend(row: Device): string | undefined {
 /** The next sign-in makes it a new computer. */
 async function forgetThisDevice(): Promise<void> {
   updateDevice({ deviceId: null, claimedSession: null });
-  Object.assign(sent, NOTHING_SENT);
   await signOut();
 }

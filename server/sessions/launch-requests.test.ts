@@ -18,10 +18,11 @@ beforeEach(async () => {
   clearApprovals();
   computer = agentsComputer();
   // The code was given long ago.
-  await account.signIn({ email: `${randomId()}@example.com`, code: "given", minutesAgo: 10 });
+  const email = `${randomId()}@example.com`;
+  const { id: userId } = await account.signIn({ email, code: "given", minutesAgo: 10 });
   deviceId = await store.registerDevice("Desk", "windows");
   await store.updateDeviceRow(deviceId, { remoteCode: false });
-  updateDevice({ deviceId });
+  updateDevice({ userId, deviceId });
 });
 
 const ask = (taskId: number, input: Partial<LaunchRequestInput> = {}) =>
@@ -71,19 +72,26 @@ test("a computer refuses what its settings, the task or the session don't allow"
 });
 
 test("a computer that starts sessions by itself leaves the cloud to its user, and says why it did", async () => {
-  const { id: task, key } = await store.createTask({ title: "Task" });
-  const inCloud = await ask(task, { surface: "cloud" });
-  const byAgent = await ask(task, { via: "agent" });
+  const tasks = [await store.createTask({ title: "One" }), await store.createTask({ title: "Two" })];
+  const [one, two] = tasks.map(({ id }) => id) as [number, number];
+  const inCloud = await ask(one, { surface: "cloud" });
+  // Asked twice, it starts once.
+  const started = [await ask(one), await ask(one), await ask(two, { via: "agent" })];
   await take({ remoteStart: "auto" });
-  await expect.poll(() => told(byAgent.id)).toBe("launched");
-  const [session] = await store.listSessions({ taskId: task });
-  expect(await computer.events(session!.id)).toEqual([
-    expect.stringContaining("an agent's request from elsewhere, as this computer allows"),
-  ]);
-  expect(approvalItems([])).toMatchObject([{ id: inCloud.id, key, from: "the web app or another computer" }]);
-  expect(await store.listLaunchRequests({ status: ["launched"] })).toMatchObject([
-    { sessionId: session!.id },
-  ]);
+  const reasons = {
+    desktop: "a request without a 2FA code, as this computer allows",
+    agent: "an agent's request from elsewhere, as this computer allows",
+  };
+  for (const { id, taskId, requestedVia } of started) {
+    await expect.poll(() => told(id)).toBe("launched");
+    const session = (await store.latestSession(taskId))!;
+    expect(await computer.events(session.id)).toEqual([
+      expect.stringContaining(reasons[requestedVia as keyof typeof reasons]),
+    ]);
+    const launched = await store.listLaunchRequests({ taskId, status: ["launched"] });
+    expect(new Set(launched.map(({ sessionId }) => sessionId))).toEqual(new Set([session.id]));
+  }
+  expect(approvalItems([])).toMatchObject([{ id: inCloud.id, from: "the web app or another computer" }]);
 });
 
 test("what waits for the user is held once, until it is decided anywhere or over", async () => {

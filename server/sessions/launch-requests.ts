@@ -1,5 +1,7 @@
 import { deviceIdFor } from "../agents/this-device.ts";
 import type { Decision, DeviceConfig } from "../device/config.ts";
+import { momentOf } from "../domain/dates.ts";
+import { LIVE_STATUSES } from "../domain/sessions.ts";
 import { cut } from "../domain/text.ts";
 import type { LaunchRequest, Session, Task } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
@@ -67,6 +69,11 @@ async function start(
   const project = projectId ? await store.getProject(projectId) : null;
   const bound = deviceIdFor(task.deviceId, project?.deviceId);
   if (bound && bound !== computer.deviceId) return failed(`${key} runs on another computer`);
+
+  // Twice asked, or started just before the server was stopped: whoever asked has what they wanted.
+  const [live] = await store.listSessions({ taskId: task.id, status: LIVE_STATUSES });
+  const isSince = live?.deviceId === computer.deviceId && momentOf(live.startedAt) + 1000 > times.at;
+  if (isSince) return { status: "launched", sessionId: live.id };
 
   const isFromAgent = request.requestedVia === "agent";
   const surface = request.surface ?? plannedSurface(task, agent);
