@@ -45,6 +45,17 @@ test("a sign-in that can't be verified says so, and opens no plan", async () => 
   });
   await vi.waitFor(async () => expect(await usesCloud()).toBe(true), 10_000);
 
+  await account.signIn({ expired: true });
+  const now = Date.now;
+  vi.spyOn(globalThis, "fetch").mockImplementationOnce(async () => {
+    // The client tries for half a minute.
+    vi.spyOn(Date, "now").mockImplementation(() => now() + 31_000);
+    throw new TypeError("fetch failed");
+  });
+  await expect(usesCloud()).rejects.toThrow(unverified);
+  expect(await usesCloud(), "once the service is back, so is the plan").toBe(true);
+  vi.restoreAllMocks();
+
   const { stored } = await account.signIn();
   const session = JSON.parse(stored["sb-127-auth-token"]);
   const claims = Buffer.from('{"sub":"somebody"}').toString("base64url");

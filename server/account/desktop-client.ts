@@ -71,11 +71,16 @@ function claimsOf(token: string): Claims | null {
 export const keptSignIn = () => inTime(verify());
 
 async function verify() {
-  const { auth } = desktopClient();
+  const asked = current();
+  const { auth } = asked.client;
   const { data, error } = await auth.getSession();
   // By then the client has forgotten a sign-in that the service has ended.
   if (hasEnded(error)) return null;
-  if (error) throw new NotSignedIn(UNVERIFIED);
+  if (error) {
+    // For the next minute this client wouldn't ask again. One that still asks has to stay: two would renew one sign-in.
+    if (desktop.now === asked) desktop.now = null;
+    throw new NotSignedIn(UNVERIFIED);
+  }
   if (!data.session) return null;
   const claims = claimsOf(data.session.access_token);
   if (!claims) throw new NotSignedIn("Your Tavrenly sign-in could not be read. Sign out and sign in again.");

@@ -32,13 +32,13 @@ onBothStores((plan) => {
     const id = await created("Site");
     const refused: [patch: Parameters<typeof store.updateProject>[1], sentence: string][] = [
       [{ folder: "/no/such" }, "Can't use the folder /no/such: That folder doesn't exist."],
-      [{ codexEnv: "é" }, "Use the environment's label or id"],
+      [{ folder: plan.folder, codexEnv: "é" }, "Use the environment's label or id"],
       [{ areaId: "00000000-0000-4000-8000-000000000000" }, ""],
     ];
     for (const [patch, sentence] of refused) {
       await expect(store.updateProject(id, { ...patch, name: "New" })).rejects.toThrow(sentence);
     }
-    expect(await store.getProject(id)).toMatchObject({ name: "Site", codexEnv: null });
+    expect(await store.getProject(id)).toMatchObject({ name: "Site", codexEnv: null, folder: null });
     await store.updateProject(id, { codexEnv: " site " });
     expect((await store.getProject(id))!.codexEnv).toBe("site");
     await store.updateProject(id, { codexEnv: "  " });

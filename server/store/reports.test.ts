@@ -110,6 +110,18 @@ onBothStores((plan) => {
       expect(await store.attachmentFile(image.id)).toEqual(file);
     });
 
+    test("keeps its place among those of one second", async () => {
+      const sessionId = await session();
+      const came: string[] = [];
+      for (const caption of ["one", "two", "three", "four", "five", "six"]) {
+        came.push((await store.addAttachment(savedImage(), { taskId, sessionId, caption })).id);
+      }
+      const ids = (images: { id: string }[] | undefined) => images?.map(({ id }) => id);
+      expect(ids((await store.pendingImages([sessionId])).get(sessionId))).toEqual(came);
+      await report(sessionId);
+      expect(ids((await store.latestReport(taskId))?.images)).toEqual(came);
+    });
+
     test("leaves no file behind when it can't be recorded", async () => {
       const image = savedImage();
       await expect(store.addAttachment(image, { taskId: 0 })).rejects.toThrow(/foreign key/i);

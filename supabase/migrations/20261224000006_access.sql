@@ -36,7 +36,7 @@ begin
     select string_agg(quote_ident(attname), ', ') into columns
     from pg_attribute
     where attrelid = name::regclass and attnum > 0 and attname <> 'user_id'
-      and not (attname = 'id' and (atthasdef or attidentity <> ''));
+      and attidentity = '' and not (attname = 'id' and atthasdef);
     execute format('grant select, insert (%2$s), update (%2$s), delete on %1$I to authenticated', name, columns);
     execute format('create policy members on %I to authenticated using (user_id = (select private.member()))', name);
   end loop;

@@ -125,5 +125,5 @@ export async function largest(
 export const WRITES_AT_ONCE = 20;
 
 export function checkComputer(deviceId: string | null | undefined): void {
-  if (deviceId && !isUuid(deviceId)) throw new Error("Unknown computer");
+  if (deviceId != null && !isUuid(deviceId)) throw new Error("Unknown computer");
 }

@@ -55,12 +55,16 @@ export const updateProject: StoreFacade["updateProject"] = async (projectId, pat
   const refused = keepFolder(patch.folder, projectFolder(projectId), (folder) =>
     setProjectFolder(projectId, folder),
   );
-  const columns = projectChange(patch);
-  checkComputer(patch.deviceId);
-  if (Object.keys(columns).length === 0) return;
-  const cloud = await cloudClient();
-  await mustSucceed(cloud.from("projects").update(columns).eq("id", projectId)).catch(refused);
+  const save = async () => {
+    const columns = projectChange(patch);
+    checkComputer(patch.deviceId);
+    if (Object.keys(columns).length === 0) return;
+    const cloud = await cloudClient();
+    await mustSucceed(cloud.from("projects").update(columns).eq("id", projectId));
+  };
+  await save().catch(refused);
   if (!patch.areaId) return;
+  const cloud = await cloudClient();
   await mustSucceed(cloud.from("tasks").update({ area_id: patch.areaId }).eq("project_id", projectId));
 };
 

@@ -1,6 +1,5 @@
 import { activeDevice } from "../../account/connection.ts";
 import { removeImageFiles } from "../../device/images.ts";
-import { byText } from "../../domain/text.ts";
 import type { Agent, Attachment, ImageMime, SessionReport } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
 import type { StoreFacade } from "../contract.ts";
@@ -31,13 +30,11 @@ export const deleteReport: StoreFacade["deleteReport"] = async (reportId) => {
   await mustSucceed(cloud.from("reports").delete().eq("id", reportId));
 };
 
-const ATTACHMENT = Object.values(ATTACHMENTS.columns).join();
+const ATTACHMENT = `${Object.values(ATTACHMENTS.columns)}, place`;
 const REPORT = `*, session:sessions(agent), attachments(${ATTACHMENT})`;
 
 const imagesIn = (rows: Columns[]): Attachment[] =>
-  rows
-    .map((row) => recordOf(ATTACHMENTS, row))
-    .sort((a, b) => byText(a.createdAt, b.createdAt) || byText(a.id, b.id));
+  rows.sort((a, b) => Number(a.place) - Number(b.place)).map((row) => recordOf(ATTACHMENTS, row));
 
 async function reportsIn(rows: Columns[]): Promise<SessionReport[]> {
   const reports = rows.map((row) => ({

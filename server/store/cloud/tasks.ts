@@ -61,7 +61,7 @@ export const getTask: StoreFacade["getTask"] = async (ref) => {
 };
 
 function checkRelated(projectId: string | null | undefined): void {
-  if (projectId && !isUuid(projectId)) throw new Error("Unknown project");
+  if (projectId != null && !isUuid(projectId)) throw new Error("Unknown project");
 }
 
 export const createTask: StoreFacade["createTask"] = async (input) => {
@@ -89,12 +89,15 @@ export const updateTask: StoreFacade["updateTask"] = async (taskId, patch) => {
   const refused = keepFolder(patch.folder, taskFolder("cloud", taskId), (folder) =>
     setTaskFolder("cloud", taskId, folder),
   );
-  checkComputer(patch.deviceId);
-  checkRelated(patch.relatedProjectId);
-  const columns = taskChange(patch);
-  if (Object.keys(columns).length === 0) return;
-  const cloud = await cloudClient();
-  await mustSucceed(cloud.from("tasks").update(columns).eq("id", taskId)).catch(refused);
+  const save = async () => {
+    checkComputer(patch.deviceId);
+    checkRelated(patch.relatedProjectId);
+    const columns = taskChange(patch);
+    if (Object.keys(columns).length === 0) return;
+    const cloud = await cloudClient();
+    await mustSucceed(cloud.from("tasks").update(columns).eq("id", taskId));
+  };
+  await save().catch(refused);
 };
 
 /** Takes everything with it that belongs to the task, and the files that lie on this computer. */

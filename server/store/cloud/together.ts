@@ -31,10 +31,10 @@ export const inOrder = (operations: StoreFacade): Store["together"] =>
         if (record) records.add(record);
         return waits;
       });
-      const [first, ...others] = end < 0 ? next : next.slice(0, Math.max(1, end));
+      const sideBySide = end < 0 ? next : next.slice(0, Math.max(1, end));
       const work = ([name, ...input]: Write) =>
         (operations[name] as (...input: unknown[]) => Promise<unknown>)(...input);
-      answers.push(...(await Promise.all([first!, ...others].map(work))));
+      answers.push(...(await Promise.all(sideBySide.map(work))));
     }
     return answers;
   }) as Store["together"];

@@ -38,9 +38,8 @@ export function updateProject(projectId: string, patch: ProjectPatch): void {
     const refused = keepFolder(patch.folder, projectFolder(projectId), (folder) =>
       setProjectFolder(projectId, folder),
     );
-    const columns = projectChange(patch);
     try {
-      updateRow("projects", projectId, columns);
+      updateRow("projects", projectId, projectChange(patch));
     } catch (failure) {
       refused(failure);
     }

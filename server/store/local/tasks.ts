@@ -76,9 +76,8 @@ export function updateTask(taskId: number, patch: TaskPatch): void {
     const refused = keepFolder(patch.folder, taskFolder("local", taskId), (folder) =>
       setTaskFolder("local", taskId, folder),
     );
-    const columns = taskChange(patch);
     try {
-      updateRow("tasks", taskId, columns);
+      updateRow("tasks", taskId, taskChange(patch));
     } catch (failure) {
       refused(failure);
     }

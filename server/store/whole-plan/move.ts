@@ -45,7 +45,7 @@ const MOST_READINGS = 5;
 
 /** All of it as it was at one moment. Agents may be at work all the time: then what came meanwhile may be missing. */
 async function readAccount(): Promise<AccountRows> {
-  const orders = Object.entries({ ...ORDER, settings: "key", preferences: "id" });
+  const orders = Object.entries({ ...ORDER, attachments: "place", settings: "key", preferences: "id" });
   for (let reading = 1; ; reading++) {
     const version = await stateVersion();
     const tables = await Promise.all(
