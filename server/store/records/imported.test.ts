@@ -1,7 +1,14 @@
 import { expect, test } from "vitest";
+import { AREAS } from "./area.ts";
+import { ATTACHMENTS } from "./attachment.ts";
+import { EVENTS } from "./event.ts";
 import { importedPlan } from "./imported.ts";
 import { noRows, type PlanTable } from "./plan.ts";
+import { PROJECTS } from "./project.ts";
+import { REPORTS } from "./report.ts";
+import { SESSION_EVENTS, SESSIONS } from "./session.ts";
 import type { Columns } from "./table.ts";
+import { SUBTASKS, TASKS } from "./task.ts";
 
 const COMPUTER = "0b7f4b8e-8a53-4c4e-9d55-5f1f9f0c7a11";
 const NOW = "2026-03-05T14:30:00";
@@ -191,4 +198,22 @@ test("of two equal keys the first stays, and the second area derives one that no
     "",
     "WRK-2",
   ]);
+});
+
+test("no field of a record is lost on the way", () => {
+  const time = "2026-02-03T10:00";
+  const row = {
+    ...IMAGE,
+    title: "Title",
+    start_at: time,
+    end_at: time,
+    agent: "codex",
+    at: AT,
+    kind: "done",
+  };
+  const tables = [AREAS, PROJECTS, EVENTS, TASKS, SUBTASKS, SESSIONS, SESSION_EVENTS, REPORTS, ATTACHMENTS];
+  for (const { name, columns } of tables) {
+    const [made] = imported(name as PlanTable, [row]);
+    expect(Object.keys(made!), name).toEqual(expect.arrayContaining(Object.values(columns)));
+  }
 });
