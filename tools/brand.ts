@@ -3,6 +3,7 @@
  * desktop app, and the wordmark with the edges of its letters.
  */
 import { readFileSync, writeFileSync } from "node:fs";
+import { crc32, deflateSync } from "node:zlib";
 import { launchBrowser } from "./browser.ts";
 
 const read = (path: string) => readFileSync(new URL(path, import.meta.url));
@@ -64,7 +65,7 @@ write("desktop/trayTemplate.png", await emblem(16, shape));
 write("desktop/trayTemplate@2x.png", await emblem(32, shape));
 
 const font = read("../node_modules/@fontsource-variable/geist/files/geist-latin-wght-normal.woff2");
-const { picture, letters } = await page.evaluate(drawWordmark, {
+const { greys, letters } = await page.evaluate(drawWordmark, {
   ...WORDMARK,
   font: font.toString("base64"),
 });
@@ -73,8 +74,29 @@ await browser.close();
 const { left, top, width, height } = WORDMARK.crop;
 const { imageWidth, imageHeight } = WORDMARK;
 const geometry = { viewBox: `${left} ${top} ${width} ${height}`, imageWidth, imageHeight, letters };
-write("server/public/brand/tavrenly-wordmark.png", Buffer.from(picture, "base64"));
+write(
+  "server/public/brand/tavrenly-wordmark.png",
+  greyPicture(Buffer.from(greys, "base64"), imageWidth, imageHeight),
+);
 write("ui/shell/brand-geometry.json", `${JSON.stringify(geometry, null, 2)}\n`);
+
+/** As a PNG file a quarter as long as the browser's own, which has room for colours: every new visitor loads it. */
+function greyPicture(greys: Buffer, width: number, height: number): Buffer {
+  const part = (name: string, data: Buffer) => {
+    const named = Buffer.concat([Buffer.from(name), data]);
+    const [length, sum] = [Buffer.alloc(4), Buffer.alloc(4)];
+    length.writeUInt32BE(data.length);
+    sum.writeUInt32BE(crc32(named));
+    return Buffer.concat([length, named, sum]);
+  };
+  const head = Buffer.from([0, 0, 0, 0, 0, 0, 0, 0, 8, 0, 0, 0, 0]);
+  head.writeUInt32BE(width, 0);
+  head.writeUInt32BE(height, 4);
+  const lines = Array.from({ length: height }, (_, line) => greys.subarray(line * width, (line + 1) * width));
+  const packed = deflateSync(Buffer.concat(lines.flatMap((line) => [Buffer.alloc(1), line])), { level: 9 });
+  const signature = Buffer.from("\x89PNG\r\n\x1a\n", "latin1");
+  return Buffer.concat([signature, part("IHDR", head), part("IDAT", packed), part("IEND", Buffer.alloc(0))]);
+}
 
 /** Runs in the browser. */
 async function drawWordmark({
@@ -147,5 +169,7 @@ async function drawWordmark({
   });
   letters[0]!.left = firstLeft;
   letters.at(-1)!.right = lastRight;
-  return { picture: canvas.toDataURL().split(",")[1]!, letters };
+  const { data } = context.getImageData(0, 0, imageWidth, imageHeight);
+  const greys = Array.from({ length: data.length / 4 }, (_, at) => String.fromCharCode(data[4 * at]!));
+  return { greys: btoa(greys.join("")), letters };
 }

@@ -3,6 +3,7 @@
 import { useEffect, useState } from "react";
 import type { Area, Project } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
+import { useExecution } from "../sessions/execution.tsx";
 import { useAction } from "../shell/action.ts";
 import { useKeyDown, useShellEvent } from "../shell/events.ts";
 import { orElse } from "../shell/kept-text.ts";
@@ -23,6 +24,7 @@ export function QuickAdd({ areas, projects }: QuickAddProps) {
   const { run, pending } = useAction();
   const [createMore, setCreateMore] = useState(false);
   const { draft, change, open, close, next, giveBack } = useDrafts();
+  const { desktop } = useExecution();
 
   const openOnPage = () => open(defaultsOfPage(location.pathname, areas, projects, quickAddProject()));
   useShellEvent("ombrisk:new", (defaults) => (defaults ? open(defaults) : openOnPage()));
@@ -36,9 +38,11 @@ export function QuickAdd({ areas, projects }: QuickAddProps) {
 
   useEffect(() => {
     const whenIdle = window.requestIdleCallback ?? setTimeout;
+    // A phone's line is too slow for an editor that may never be opened.
+    const wanted = desktop ? [prepareParser, prepareEditor] : [prepareParser];
     // What doesn't load now is asked for again when it is needed.
-    for (const prepare of [prepareParser, prepareEditor]) whenIdle(() => prepare().catch(console.error));
-  }, []);
+    for (const prepare of wanted) whenIdle(() => prepare().catch(console.error));
+  }, [desktop]);
 
   async function send({ mode, description }: Draft, values: Values) {
     if (mode === "activity") {

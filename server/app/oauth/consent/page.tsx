@@ -63,7 +63,7 @@ export default async function ConsentPage({ searchParams }: { searchParams: Quer
   const place = <code className={COMMAND}>{returnPlace(returnsTo) ?? t("an unknown address")}</code>;
   const hasComputers = (await computerAccessProblem()) === null;
   return (
-    <AuthShell still note={t("Signed in as {0}.", [state?.user.email ?? ""])}>
+    <AuthShell liveRefresh={false} note={t("Signed in as {0}.", [state?.user.email ?? ""])}>
       <ConsentForm id={id} held={held} name={name} local={isLocal}>
         <h1 className={`${PANEL_TITLE} wrap-anywhere text-balance`}>
           {name ? t("Allow {0} to use Tavrenly?", [name]) : t("Allow this agent to use Tavrenly again?")}
@@ -121,7 +121,7 @@ function shownName(given: string): string | null {
 
 function Notice({ note, title, children }: { note: string; title: string; children: ReactNode }) {
   return (
-    <AuthShell still note={note}>
+    <AuthShell liveRefresh={false} note={note}>
       <Panel title={title}>
         <p className="text-pretty">{children}</p>
       </Panel>
