@@ -23,14 +23,16 @@ export default async function cloud([folder]: string[]) {
     onMail: ({ to, link }) => console.log(`\nE-mail to ${to}: ${link}`),
   });
 
-  service.setSite(process.env.CLOUD_SITE ?? "http://127.0.0.1:4320");
+  const site = process.env.CLOUD_SITE ?? "http://127.0.0.1:4320";
+  service.setSite(site);
 
   const { email, password, stored } = await service.signIn();
   if (isNew) await writeFile(join(folder, "session.json"), JSON.stringify(stored), { mode: 0o600 });
-  console.log(`SUPABASE_URL=${service.url} SUPABASE_PUBLISHABLE_KEY=${service.key}
+  console.log(`SUPABASE_URL=${service.url} SUPABASE_PUBLISHABLE_KEY=${service.key} OMBRISK_CLOUD_ORIGIN=${site}
 
 With these and OMBRISK_DB=${join(folder, "ombrisk.db")} a planner is signed in as ${email}.
-Elsewhere the password is "${password}", and ${service.url}/codes tells what authenticators show.`);
+Elsewhere the password is "${password}", and ${service.url}/codes tells what authenticators show.
+With OMBRISK_MODE=web OMBRISK_PUBLIC_ORIGIN=${site} in place of OMBRISK_DB it is the hosted one.`);
 
   let leaving = false;
   const leave = async () => {

@@ -2,6 +2,7 @@ import { type DeviceConfig, deviceConfig, deviceFor, deviceOfVisitor } from "../
 import { MODE } from "../process/mode.ts";
 import { oncePerRequest } from "../process/request.ts";
 import { NotSignedIn } from "./not-signed-in.ts";
+import { hasHost } from "./service.ts";
 import { keptSession } from "./session-file.ts";
 
 export type Factor = {
@@ -98,6 +99,11 @@ export const computerAccessProblem = oncePerRequest(async (): Promise<string | n
 /** Whether stored records are the cloud account's rather than this computer's. */
 export async function usesCloud(): Promise<boolean> {
   return MODE === "web" || (await authState()) !== null;
+}
+
+/** Whether agents are connected to the account's hosted planner rather than to this computer's, which serves any plan. */
+export async function agentsSignIn(): Promise<boolean> {
+  return MODE === "web" || (hasHost() && (await usesCloud()));
 }
 
 /** This computer's configuration as it belongs to the caller. An agent's sign-in gets it at any level. */

@@ -16,6 +16,9 @@ export function cloudOrigin(): string {
   );
 }
 
+/** Whether anybody answers there: the product's own address reaches nobody until the service exists. */
+export const hasHost = () => !new URL(cloudOrigin()).hostname.endsWith(".example");
+
 /** The hosted MCP endpoint, to which a signed-in desktop connects its agents. */
 export const cloudMcpUrl = () => `${cloudOrigin()}/api/mcp`;
 

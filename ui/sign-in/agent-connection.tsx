@@ -101,7 +101,7 @@ export function AgentConnection({ login, name, onSettled }: Props) {
 function Result({ icon, title, children }: { icon: ReactNode; title: string; children: ReactNode }) {
   return (
     <section role="status" className={`${PANEL} wrap-anywhere text-pretty`}>
-      <span className="text-mut">{icon}</span>
+      <span className="flex text-mut">{icon}</span>
       <h1 className={PANEL_TITLE}>{title}</h1>
       {children}
     </section>

@@ -1,5 +1,5 @@
 import { cookies } from "next/headers.js";
-import { usesCloud } from "../../account/connection.ts";
+import { agentsSignIn, usesCloud } from "../../account/connection.ts";
 import { connectAgent } from "../../agents/connect.ts";
 import { thisDevice } from "../../agents/this-device.ts";
 import { checkThisDevice, refreshAgentModels } from "../../agents/tools.ts";
@@ -21,7 +21,7 @@ export async function connectAgentAction(agent: Agent): Promise<ActionResult> {
     return refuse("Agents are connected from the Tavrenly desktop app, or with the commands shown here.");
   }
   if (agent !== "claude" && agent !== "codex") return refuse("Unknown agent");
-  const { ok, message, error } = await connectAgent(agent, (await usesCloud()) ? openMcpLogin : undefined);
+  const { ok, message, error } = await connectAgent(agent, (await agentsSignIn()) ? openMcpLogin : undefined);
   await checkThisDevice(mcpUrl());
   return refreshAndAnswer({ ok, message, error });
 }

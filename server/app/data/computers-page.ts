@@ -1,4 +1,4 @@
-import { computerAccessProblem, usesCloud } from "../../account/connection.ts";
+import { agentsSignIn, computerAccessProblem, usesCloud } from "../../account/connection.ts";
 import { cloudMcpUrl } from "../../account/service.ts";
 import { mcpLinks } from "../../agents/mcp-links.ts";
 import { thisDevice } from "../../agents/this-device.ts";
@@ -24,6 +24,9 @@ export type Computer = Omit<Device, "agents" | "createdAt" | "revokedAt" | "othe
   more: number;
 };
 
+/** An MCP endpoint of the planner. `cloud`: agents sign in to the account there, else they bring this computer's token. */
+export type Endpoint = { url: string; cloud: boolean };
+
 export type ComputersPage = {
   /** This one first, then the default one. */
   computers: Computer[];
@@ -34,8 +37,8 @@ export type ComputersPage = {
   registering: boolean;
   /** Why the account can't have this computer. */
   problem: string | null;
-  /** The MCP endpoint to which this computer connects its agents; null in web mode. */
-  mcpUrl: string | null;
+  /** Where this computer connects its agents; null in web mode. */
+  endpoint: Endpoint | null;
   /** When the page was made, in milliseconds. */
   now: number;
 };
@@ -44,8 +47,9 @@ const SHOWN = 6;
 
 /** The user's computers with their agents and those agents' sessions. */
 export async function computersPage(): Promise<ComputersPage> {
-  const [account, listed, live] = await Promise.all([
+  const [account, cloud, listed, live] = await Promise.all([
     usesCloud(),
+    agentsSignIn(),
     pagePlan.devices(),
     store.listSessions({ status: ["starting", "running", "finished"] }),
   ]);
@@ -76,7 +80,7 @@ export async function computersPage(): Promise<ComputersPage> {
     account,
     registering: isUnknown && !problem,
     problem,
-    mcpUrl: own && (account ? cloudMcpUrl() : mcpUrl()),
+    endpoint: own && { url: cloud ? cloudMcpUrl() : mcpUrl(), cloud },
     now: Date.now(),
   };
 }

@@ -1,5 +1,5 @@
 import { cookies } from "next/headers.js";
-import { authState } from "../../account/connection.ts";
+import { agentsSignIn } from "../../account/connection.ts";
 import { cloudMcpUrl } from "../../account/service.ts";
 import { mcpLinks } from "../../agents/mcp-links.ts";
 import { localTools } from "../../agents/tools.ts";
@@ -12,7 +12,7 @@ import { store } from "../../store/facade.ts";
 
 /** This computer's agents that could use the account and don't: it is offered once. */
 export async function agentsToConnect(): Promise<Agent[]> {
-  if (MODE !== "desktop" || !(await authState())) return [];
+  if (MODE !== "desktop" || !(await agentsSignIn())) return [];
   const { importOffered, cloudConnectOffered } = deviceConfig();
   if (!importOffered || cloudConnectOffered) return [];
   const [tools, links] = [localTools(), mcpLinks(mcpUrl(), true)];

@@ -1,4 +1,4 @@
-import { authState } from "../../account/connection.ts";
+import { agentsSignIn } from "../../account/connection.ts";
 import { cloudMcpUrl } from "../../account/service.ts";
 import { mcpLinks } from "../../agents/mcp-links.ts";
 import { deviceConfig } from "../../device/config.ts";
@@ -22,7 +22,7 @@ export type McpSettingsData = {
 };
 
 export async function mcpSettings(): Promise<McpSettingsData> {
-  const cloud = (await authState()) !== null;
+  const cloud = await agentsSignIn();
   const here = MODE === "desktop";
   return {
     url: cloud ? cloudMcpUrl() : mcpUrl(),

@@ -1,3 +1,4 @@
+import { hasHost } from "../../account/service.ts";
 import type { Translator } from "../../domain/translate.ts";
 
 export type SettingsSectionId =
@@ -92,7 +93,7 @@ const thisComputer = (isSignedIn: boolean, t: Translator): SettingsGroup => ({
     {
       id: "mcp",
       label: t("MCP server"),
-      hint: isSignedIn ? cloudMcpHint(t) : t("How Claude Code and Codex reach Tavrenly."),
+      hint: isSignedIn && hasHost() ? cloudMcpHint(t) : t("How Claude Code and Codex reach Tavrenly."),
     },
   ],
 });

@@ -1,6 +1,6 @@
 import Link from "next/link";
 import { type ReactNode, useState } from "react";
-import type { Computer, SessionBrief } from "../../../server/app/data/computers-page.ts";
+import type { Computer, Endpoint, SessionBrief } from "../../../server/app/data/computers-page.ts";
 import { AGENT_LABEL } from "../../../server/domain/agents.ts";
 import { platformName } from "../../../server/domain/computers.ts";
 import { actions } from "../../actions.ts";
@@ -33,7 +33,7 @@ type CardProps = {
   account: boolean;
   now: number;
   /** Of this computer. */
-  mcpUrl: string | null;
+  endpoint: Endpoint | null;
   /** One runner for all cards. */
   action: ReturnType<typeof useAction>;
   onSignOut: () => void;
@@ -41,7 +41,7 @@ type CardProps = {
 
 /** One computer: what there is to know of it, its agents and what they do. */
 export function ComputerCard(props: CardProps) {
-  const { computer, isHere, isOnline, account, now, mcpUrl, action, onSignOut } = props;
+  const { computer, isHere, isOnline, account, now, endpoint, action, onSignOut } = props;
   const t = useTranslation();
   const { pending, run } = action;
   const [[name = ""], showName] = useOptimisticList([computer.name], renamed);
@@ -149,14 +149,10 @@ export function ComputerCard(props: CardProps) {
         </div>
       </header>
       <AgentPanel
-        cloud={account}
+        cloud={endpoint?.cloud ?? false}
         computer={computer}
         pending={pending}
-        connect={
-          isHere && mcpUrl
-            ? (agent) => askToConnect(agent, { url: mcpUrl, cloud: account }, run, t)
-            : undefined
-        }
+        connect={isHere && endpoint ? (agent) => askToConnect(agent, endpoint, run, t) : undefined}
       />
       {account && (isHere ? <AskedHere computer={computer} /> : <AskedThere computer={computer} />)}
       <Row label={t("Sessions")}>

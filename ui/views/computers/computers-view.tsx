@@ -17,7 +17,7 @@ import { ComputerCard } from "./computer-card.tsx";
 /** The user's computers: their agents, and those agents' sessions that run or wait. */
 export function ComputersView({ page }: { page: ComputersPage }) {
   const t = useTranslation();
-  const { computers, hereId, account, registering, problem, mcpUrl } = page;
+  const { computers, hereId, account, registering, problem, endpoint } = page;
   const now = useClock(30_000, page.now);
   const action = useAction();
   const [leaving, setLeaving] = useState<Computer | null>(null);
@@ -49,7 +49,7 @@ export function ComputersView({ page }: { page: ComputersPage }) {
           isHere={computer.id === hereId}
           isOnline={online.includes(computer)}
           onSignOut={() => setLeaving(computer)}
-          {...{ computer, account, now, mcpUrl, action }}
+          {...{ computer, account, now, endpoint, action }}
         />
       ))}
       {account && computers.length === 0 && !registering && !problem && <NoComputers />}

@@ -1,3 +1,4 @@
+import type { Endpoint } from "../../../server/app/data/computers-page.ts";
 import { APP_LABEL } from "../../../server/domain/agents.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { Agent } from "../../../server/domain/types.ts";
@@ -8,9 +9,6 @@ const PLACES: Record<Agent, string> = {
   claude: "Claude Code, for all projects",
   codex: "Codex's config.toml",
 };
-
-/** `cloud`: the agent signs in to the account there. Else it gets the token to the whole plan. */
-type Endpoint = { url: string; cloud: boolean };
 
 /** Connects the agent to the planner's MCP server once the user agrees. */
 export function askToConnect(

@@ -93,7 +93,7 @@ export default async function ConsentPage({ searchParams }: { searchParams: Quer
             {isLocal
               ? sentence(
                   t(
-                    "Hands the sign-in back to the agent on this computer, {0}, where it waits for it only while it signs in",
+                    "Hands the sign-in back to the agent on this computer {0}, where it waits for it only while it signs in",
                     ["\n"],
                   ),
                   place,
