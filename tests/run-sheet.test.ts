@@ -1,9 +1,12 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Cloud, startCloud } from "../tools/cloud/server.ts";
 import { codeOf } from "../tools/cloud/sign-in/codes.ts";
 import { prepareAgents } from "./agents-at-work.ts";
-import { startSignedIn } from "./signed-in.ts";
+import { startApp } from "./app.ts";
+import { reach, startSignedIn } from "./signed-in.ts";
 
 type Computer = Awaited<ReturnType<typeof startSignedIn>>;
 
@@ -95,4 +98,34 @@ test("a computer's card follows its signs of life, and signs it out", async () =
   await question.getByText("It stops being your default computer.").waitFor();
   await button(page, "Sign out").last().click();
   await attic.waitFor({ state: "detached" });
+});
+
+test("a clone of another computer's project is offered to be linked", async () => {
+  const cloneOn = ({ folder }: Computer) => {
+    const clone = join(folder, "home/atlas");
+    mkdirSync(join(clone, ".git"), { recursive: true });
+    writeFileSync(join(clone, ".git/HEAD"), "ref: refs/heads/main");
+    writeFileSync(
+      join(clone, ".git/config"),
+      '[remote "origin"]\n\turl = https://git.example/ada/atlas.git\n',
+    );
+    return clone;
+  };
+  const { id: areaId } = await desk.actions.createAreaAction({ name: "Maps", color: "#5b8def" });
+  const { id = "" } = await desk.actions.createProjectAction({ name: "Atlas", areaId: areaId! });
+  await desk.actions.linkFoundFolderAction(id, cloneOn(desk));
+  const clone = cloneOn(laptop);
+  writeFileSync(join(laptop.folder, "home/.claude.json"), JSON.stringify({ projects: { [clone]: {} } }));
+  // It looks through its folders as it starts.
+  await laptop.stop();
+  const page = await (await startApp({ folder: laptop.folder, env: reach(cloud) })).open("/today");
+  const offer = page.getByRole("dialog", { name: "Found on this computer" });
+  await offer
+    .getByText("1 project from your other computers is here too. Linked, its tasks run here as well.")
+    .waitFor();
+  await button(page, "Link").click();
+  await status(page, "Linked 1 folder on this computer");
+  await page.reload();
+  await page.getByRole("link", { name: "Atlas" }).first().waitFor();
+  expect(await offer.count()).toBe(0);
 });

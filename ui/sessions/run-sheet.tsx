@@ -38,11 +38,10 @@ export function RemoteStart() {
     if (task === undefined) toast(NO_ANSWER, "error");
     else setOpen({ turn: own, asked: { request, task } });
   });
-  return (
-    open && (
-      <RunSheet key={open.turn} asked={open.asked} computers={computers} onClose={() => setOpen(null)} />
-    )
-  );
+  if (!open) return null;
+  // What a closed sheet was still sending mustn't close the next one.
+  const close = () => setOpen((shown) => (shown === open ? null : shown));
+  return <RunSheet key={open.turn} asked={open.asked} computers={computers} onClose={close} />;
 }
 
 type ChangesRequest = Extract<RunSheetRequest, { sessionId: string }>;
