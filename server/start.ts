@@ -4,6 +4,8 @@ import { dataDir } from "./device/data-dir.ts";
 import { removeUnfinished } from "./device/protected-files.ts";
 import { clearApprovals } from "./sessions/approvals.ts";
 import { startBackground } from "./sessions/background.ts";
+import { pushEvent } from "./sessions/push.ts";
+import { sessionNews } from "./store/session-news.ts";
 import { settleFolders } from "./store/whole-plan/plan-in-use.ts";
 import { printUnlockAddress, startedByHand } from "./unlock.ts";
 
@@ -12,6 +14,7 @@ export function start(): void {
   try {
     // What waits for the user's leave is about the plan from before.
     signInNews.listen(clearApprovals);
+    sessionNews.listen(pushEvent);
     for (const folder of ["", "diffs", "attachments"]) removeUnfinished(join(dataDir(), folder));
     settleFolders();
     startBackground();

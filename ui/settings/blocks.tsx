@@ -15,6 +15,7 @@ const ICONS: Record<SettingsSectionId, IconName> = {
   computers: "laptop",
   data: "database",
   appearance: "palette",
+  notifications: "bell",
   planning: "calendar",
   preferences: "target",
   computer: "laptop",

@@ -8,6 +8,7 @@ import * as data from "./data.ts";
 import * as events from "./events.ts";
 import * as folders from "./folders.ts";
 import * as notes from "./notes.ts";
+import * as notifications from "./notifications.ts";
 import * as projects from "./projects.ts";
 import * as requests from "./requests.ts";
 import * as sessions from "./sessions.ts";
@@ -38,6 +39,7 @@ export const plannerActions = {
   ...sessions,
   ...requests,
   ...notes,
+  ...notifications,
   ...account,
   ...consent,
 };

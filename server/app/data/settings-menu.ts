@@ -7,6 +7,7 @@ export type SettingsSectionId =
   | "computers"
   | "data"
   | "appearance"
+  | "notifications"
   | "planning"
   | "preferences"
   | "computer"
@@ -52,12 +53,18 @@ export function settingsMenu({ account: isSignedIn, desktop }: Mode, t: Translat
       ? t("What your account holds, moving it, and starting over.")
       : t("What this computer keeps, and starting over."),
   };
+  const notifications: SettingsEntry = {
+    id: "notifications",
+    label: t("Notifications"),
+    hint: t("When a session needs you, wherever you are."),
+  };
   return [
     { pages: isSignedIn ? [account, security, computers, data] : [account, computers, data] },
     {
       label: t("Preferences"),
       pages: [
         { id: "appearance", label: t("Appearance"), hint: t("How Tavrenly looks here.") },
+        ...(isSignedIn ? [notifications] : []),
         {
           id: "planning",
           label: t("Planning"),

@@ -10,6 +10,7 @@ import desktop from "./desktop.json" with { type: "json" };
 import execution from "./execution.json" with { type: "json" };
 import labels from "./labels.json" with { type: "json" };
 import notes from "./notes.json" with { type: "json" };
+import notifications from "./notifications.json" with { type: "json" };
 import onboarding from "./onboarding.json" with { type: "json" };
 import projects from "./projects.json" with { type: "json" };
 import quickAdd from "./quick-add.json" with { type: "json" };
@@ -46,6 +47,7 @@ const rooms: Record<string, string>[] = [
   execution,
   labels,
   notes,
+  notifications,
   onboarding,
   projects,
   quickAdd,

@@ -6,6 +6,7 @@ import { SettingsContent } from "../../../../../ui/settings/blocks.tsx";
 import { ComputerSettings } from "../../../../../ui/settings/computer.tsx";
 import { DataSettings } from "../../../../../ui/settings/data.tsx";
 import { McpSettings } from "../../../../../ui/settings/mcp.tsx";
+import { NotificationSettings } from "../../../../../ui/settings/notifications.tsx";
 import { PlanningSettings } from "../../../../../ui/settings/planning.tsx";
 import { PreferencesSettings } from "../../../../../ui/settings/preferences.tsx";
 import { ProjectSettings } from "../../../../../ui/settings/projects.tsx";
@@ -49,6 +50,11 @@ const VIEWS: Record<SettingsSectionId, () => ReactNode> = {
     return <DataSettings account={auth !== null} {...{ desktop, legacy, sessionsCount, summary, copies }} />;
   },
   appearance: () => <AppearanceSettings />,
+  async notifications() {
+    const subscriptions = await store.listPushSubscriptions().catch(() => []);
+    const devices = subscriptions.map(({ endpoint, label, createdAt }) => ({ endpoint, label, createdAt }));
+    return <NotificationSettings devices={devices} />;
+  },
   planning: async () => <PlanningSettings settings={await store.getSettings()} />,
   preferences: async () => <PreferencesSettings preferences={await store.listPreferences()} />,
   async computer() {
