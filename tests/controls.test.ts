@@ -351,14 +351,14 @@ test("only a permission that the user could read is given", async () => {
   await page.getByText("ls", { exact: true }).waitFor();
   await publish(remove, list);
   await button("Allow").click();
-  await expect.poll(() => given).toEqual([["a", "allow"]]);
+  await expect.poll(() => given).toEqual([["a", "allow", ""]]);
   await publish(remove);
   await page.getByText("rm -r .").waitFor();
   // The second press of a double click.
   await button("Allow").dispatchEvent("click", { detail: 2 });
   await button("Refuse").click();
   await expect.poll(() => given.length).toBeGreaterThan(1);
-  expect(given.slice(1)).toEqual([["b", "deny"]]);
+  expect(given.slice(1)).toEqual([["b", "deny", ""]]);
 });
 
 test("an agent gets one answer, and what was typed stays until it has it", async () => {
@@ -388,10 +388,40 @@ test("an agent gets one answer, and what was typed stays until it has it", async
   await button("Send answer").dblclick();
   await field.waitFor({ state: "detached" });
   expect(given).toEqual([
-    ["b", "Red"],
-    ["b", "Red"],
+    ["b", "Red", ""],
+    ["b", "Red", ""],
   ]);
   await publish({ ...ask, id: "c" });
   await button("Send answer").waitFor();
   expect(await field.inputValue()).toBe("");
+});
+
+test("an answer to another computer takes a code, and a wrong one costs nothing of what was typed", async () => {
+  await openReport();
+  const given: unknown[] = [];
+  await page.route("**/api/actions/answerAskAction", async (route) => {
+    given.push(route.request().postDataJSON());
+    await route.fulfill({ json: given.length < 2 ? { ok: false, needCode: true } : { ok: true } });
+  });
+  const ask = { id: "a", sessionId: "s", kind: "question", text: "Blue?", here: false, expiresAt: 4e12 };
+  const answer = page.getByRole("textbox", { name: "Your answer", exact: true });
+  const code = page.getByLabel("Two-factor code");
+  await publish({ ...ask, remoteOk: false });
+  await page.getByText("Answer it on the computer the session runs on").waitFor();
+  expect(await answer.count()).toBe(0);
+  await publish({ ...ask, remoteOk: true });
+  await answer.fill("Red");
+  await code.fill("12 34-5");
+  expect(await button("Send answer").isDisabled()).toBe(true);
+  await code.fill("12 34-56x7");
+  await button("Send answer").click();
+  await expect.poll(() => code.inputValue()).toBe("");
+  expect(await answer.inputValue()).toBe("Red");
+  await code.fill("654321");
+  await press("Enter");
+  await answer.waitFor({ state: "detached" });
+  expect(given).toEqual([
+    ["a", "Red", "123456"],
+    ["a", "Red", "654321"],
+  ]);
 });

@@ -4,7 +4,7 @@ import { AGENT_LABEL } from "../domain/agents.ts";
 import { attentionOf } from "../domain/attention.ts";
 import { recordOf, recordsOf } from "../domain/json.ts";
 import { cut, oneLine } from "../domain/text.ts";
-import type { Session, SessionAsk } from "../domain/types.ts";
+import type { Session, SessionAsk, SessionEvent } from "../domain/types.ts";
 import { inTurn } from "../process/in-turn.ts";
 import { MODE } from "../process/mode.ts";
 import { processWide } from "../process/process-wide.ts";
@@ -54,6 +54,23 @@ export async function passOnAnswer({ id, agent }: Session, ask: SessionAsk): Pro
     const text = `${name} stopped before your answer came. Tell it to go on, and it gets the answer.`;
     await store.addSessionEvent(id, "waiting", text);
   } else await store.addSessionEvent(id, "answered", `Your answer waits for ${name}`);
+}
+
+/** Does the same for answers given on other computers, of which only the account knows. */
+export async function passOnAnswers(
+  sessions: readonly Session[],
+  events: Readonly<Record<string, SessionEvent[]>>,
+): Promise<void> {
+  const asking = sessions.flatMap((session) => {
+    const attention = attentionOf(events[session.id] ?? []);
+    return attention?.kind === "question" ? { session, text: attention.text } : [];
+  });
+  if (asking.length === 0) return;
+  const asks = await store.listAsks({ sessionIds: asking.map(({ session }) => session.id) });
+  for (const { session, text } of asking) {
+    const ask = asks.find((ask) => ask.sessionId === session.id && ask.text === text);
+    if (ask && acceptedAnswer(ask) !== null) await passOnAnswer(session, ask);
+  }
 }
 
 /** Takes an agent's question back: it is asked again in the agent's terminal. */
@@ -106,7 +123,9 @@ async function open(session: Session, ...[kind, text, tool, life]: AskParts): Pr
 
 /** Whether the agent's call for this ask waits on this computer. */
 export async function askedHere({ deviceId }: Pick<SessionAsk, "deviceId">): Promise<boolean> {
-  return MODE === "desktop" && (!(await usesCloud()) || deviceId === deviceConfig().deviceId);
+  if (MODE !== "desktop") return false;
+  // Computers that the account doesn't know yet have no id, and none of them is another one.
+  return !(await usesCloud()) || (deviceId !== null && deviceId === deviceConfig().deviceId);
 }
 
 /** An answer from another device counts only where the agent's computer takes such answers. */
@@ -122,26 +141,27 @@ export async function waitForAnswer(
   given?: AbortSignal,
 ): Promise<string | null> {
   const end = Date.now() + wait;
-  while (true) {
-    const ask = await store.getAsk(id);
-    const left = end - Date.now();
-    if (ask?.status !== "pending" || left <= 0 || given?.aborted) return acceptedAnswer(ask);
-    await wokenWithin(id, Math.min(left, LOOK_AGAIN), given);
-  }
-}
-
-function wokenWithin(askId: string, wait: number, given?: AbortSignal): Promise<void> {
-  return new Promise((resolve) => {
-    const wake = () => {
+  let goOn = () => {};
+  const wake = () => goOn();
+  askWaiters.set(id, wake);
+  given?.addEventListener("abort", wake);
+  try {
+    while (true) {
+      // An answer that comes while the ask is being read counts too.
+      const woken = new Promise<void>((resolve) => {
+        goOn = resolve;
+      });
+      const ask = await store.getAsk(id);
+      const left = end - Date.now();
+      if (ask?.status !== "pending" || left <= 0 || given?.aborted) return acceptedAnswer(ask);
+      const timer = setTimeout(wake, Math.min(left, LOOK_AGAIN));
+      await woken;
       clearTimeout(timer);
-      given?.removeEventListener("abort", wake);
-      if (askWaiters.get(askId) === wake) askWaiters.delete(askId);
-      resolve();
-    };
-    const timer = setTimeout(wake, wait);
-    given?.addEventListener("abort", wake, { once: true });
-    askWaiters.set(askId, wake);
-  });
+    }
+  } finally {
+    given?.removeEventListener("abort", wake);
+    if (askWaiters.get(id) === wake) askWaiters.delete(id);
+  }
 }
 
 /** Waits for the user to allow or refuse what the agent wants to do. Null leaves it to the agent's terminal. */

@@ -1,9 +1,11 @@
 import { utimesSync } from "node:fs";
 import { beforeEach, expect, test, vi } from "vitest";
 import { agentFiles } from "../agents/agent-files.testing.ts";
+import type { Session } from "../domain/types.ts";
 import type { SessionInput } from "../store/contract.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
+import { openAsk } from "./asks.ts";
 import { checkSessions } from "./health.ts";
 
 const START = Date.parse("2026-03-05T10:00:00Z");
@@ -137,4 +139,14 @@ test("permissions that an earlier server held are left to the terminal, and ques
   await checkSessions();
   const found = await Promise.all(asks.map(({ id }) => store.getAsk(id)));
   expect(found.map((one) => one?.status)).toEqual(["withdrawn", "pending", "pending"]);
+});
+
+test("an answer that came from elsewhere between two calls of the agent ends the question", async () => {
+  const { id } = await newSession({ agent: "claude", status: "running" });
+  await store.addSessionEvent(id, "picked_up");
+  const ask = () => openAsk({ id } as Session, "question", "Blue?", null, 60_000);
+  await store.answerAsk((await ask())!.id, "Yes");
+  expect([await found(id, 10), await found(id, 20)]).toEqual([["answered"], []]);
+  await ask();
+  expect(await found(id, 30)).toEqual([]);
 });

@@ -15,7 +15,7 @@ import type { Session, SessionEvent } from "../domain/types.ts";
 import { MODE } from "../process/mode.ts";
 import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
-import { withdrawLostHolds } from "./asks.ts";
+import { passOnAnswers, withdrawLostHolds } from "./asks.ts";
 import { type Found, findCodexTurns, type Observation } from "./codex-turns.ts";
 import { restingConversations } from "./outside.ts";
 
@@ -39,6 +39,7 @@ export async function checkSessions(): Promise<void> {
   const ids = sessions.map(({ id }) => id);
   await withdrawLostHolds(ids);
   const events = await store.sessionEventsFor(ids);
+  await passOnAnswers(sessions, events);
   const startOf = (session: Session) => startedAt(session, events[session.id] ?? []);
   const inCodex = sessions.filter(({ agent, surface }) => agent === "codex" && surface === "terminal");
   const found =

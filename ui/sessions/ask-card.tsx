@@ -1,14 +1,16 @@
-import { useEffect, useState } from "react";
+import { useEffect, useId, useState } from "react";
 import { AGENT_LABEL } from "../../server/domain/agents.ts";
 import type { Agent, AppState, Session, SessionEvent } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
+import { CodeField } from "../shell/code-field.tsx";
 import { useUnsentTexts } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { pollLaunchState, useClock, useLaunchState } from "../shell/live-state.ts";
 import { Button, cx, Dot } from "../shell/ui.tsx";
 import { AnswerBox, wordsTo } from "./answer-forms.tsx";
 import { DecisionButton } from "./decision-button.tsx";
+import { useCode } from "./run-code.tsx";
 import { SourceText } from "./source-text.tsx";
 
 type AskView = AppState["asks"][number];
@@ -85,23 +87,27 @@ function Ask({ ask, agent, isOpen, onAnswered }: AskProps) {
   const { id, sessionId, kind, here, remoteOk } = ask;
   const [[text = ""], write] = useUnsentTexts([`${wordsTo(sessionId)}answer: ${ask.text}`]);
   const [settled, setSettled] = useState("");
+  // On this computer none is needed.
+  const code = useCode(!here, now);
+  const codeId = useId();
   // The agent may have the answer before this window hears that it does.
   const waits = pending || (isOpen && ask.expiresAt > now);
   if (settled === id || !(waits || text.trim())) return null;
   const isQuestion = kind === "question";
   const name = AGENT_LABEL[agent];
+  const canSend = !pending && code.isComplete;
 
   /** One answer at a time: a second would only hear that the agent has the first. */
   function answer(given: string) {
     if (pending) return;
     run(async () => {
-      const result = await actions.answerAskAction(id, given);
+      const result = await actions.answerAskAction(id, given, code.sent);
       if (result.ok) {
         setSettled(id);
         onAnswered();
         write(0, "");
         pollLaunchState();
-      }
+      } else if (result.needCode) code.force();
       return result;
     });
   }
@@ -116,6 +122,20 @@ function Ask({ ask, agent, isOpen, onAnswered }: AskProps) {
       return result;
     });
   }
+
+  const codeField = code.isAsked && (
+    <span className="flex items-center gap-3 text-control text-fg2">
+      <label htmlFor={codeId}>{t("Two-factor code")}</label>
+      <CodeField
+        id={codeId}
+        className="w-28"
+        value={code.typed}
+        onChange={code.type}
+        // A permission is given or refused by a press alone.
+        onKeyDown={({ key }) => key === "Enter" && isQuestion && canSend && text.trim() && answer(text)}
+      />
+    </span>
+  );
 
   return (
     <section
@@ -154,7 +174,8 @@ function Ask({ ask, agent, isOpen, onAnswered }: AskProps) {
           />
           {waits ? (
             <div className="buttons mt-2.5">
-              <Button variant="primary" disabled={pending || !text.trim()} onClick={() => answer(text)}>
+              {codeField}
+              <Button variant="primary" disabled={!canSend || !text.trim()} onClick={() => answer(text)}>
                 {t("Send answer")}
               </Button>
             </div>
@@ -171,10 +192,11 @@ function Ask({ ask, agent, isOpen, onAnswered }: AskProps) {
         </>
       ) : (
         <div className="buttons">
-          <DecisionButton variant="primary" disabled={pending} onClick={() => answer("allow")}>
+          {codeField}
+          <DecisionButton variant="primary" disabled={!canSend} onClick={() => answer("allow")}>
             {t("Allow")}
           </DecisionButton>
-          <DecisionButton disabled={pending} onClick={() => answer("deny")}>
+          <DecisionButton disabled={!canSend} onClick={() => answer("deny")}>
             {t("Refuse")}
           </DecisionButton>
           {here && (

@@ -8,12 +8,11 @@ import { useLaunchState } from "../shell/live-state.ts";
 /** One that runs out while the request is on its way isn't fresh. */
 const MARGIN = 5_000;
 
-/** The two-factor code that goes with a request. It is asked for unless the last one will do. */
-export function useCode(computer: Device | null, now: number) {
+/** The two-factor code that goes to another computer with a request. It is asked for unless the last one will do. */
+export function useCode(isWanted: boolean, now: number) {
   const { codeFreshUntil } = useLaunchState();
   const [typed, type] = useState("");
   const [isForced, setForced] = useState(false);
-  const isWanted = computer?.remoteCode !== false;
   const isFresh = codeFreshUntil !== null && codeFreshUntil - now > MARGIN;
   const isAsked = isForced || (isWanted && !isFresh);
   return {

@@ -75,7 +75,7 @@ function RunSheet({ asked, computers, onClose }: SheetProps) {
   const computer = listed.find(({ id }) => id === deviceId) ?? null;
   const plan = runPlan(asked, { isFixed, computer, agent, surface: place }, listed, now, t);
   const words = wordsOf(request, computer, text, t);
-  const code = useCode(computer, now);
+  const code = useCode(computer?.remoteCode !== false, now);
   const canSend =
     plan.isReady && !busy && code.isComplete && (request.kind !== "changes" || text.trim() !== "");
 

@@ -11,10 +11,43 @@ type SessionProps = {
   device: { terminal: string; claudeCommand: string; codexCommand: string; trustFolders: boolean };
   /** Node's name for this computer's system. */
   platform: string;
+  /** Whether its agents may be answered from elsewhere. Null without an account, where nobody can. */
+  remoteAnswers: boolean | null;
 };
 
-/** How agents start on this computer. */
-export function SessionSettings({ device, platform }: SessionProps) {
+/** How agents start on this computer, and from where they may be answered. */
+export function SessionSettings({ remoteAnswers, ...starting }: SessionProps) {
+  return (
+    <>
+      <StartingSessions {...starting} />
+      {remoteAnswers !== null && <AnsweringAgents stored={remoteAnswers} />}
+    </>
+  );
+}
+
+function AnsweringAgents({ stored }: { stored: boolean }) {
+  const t = useTranslation();
+  const [isOn, setOn] = useDeviceSetting("remoteAnswers", stored);
+  return (
+    <SettingsSection title={t("Answering agents")}>
+      <SettingsRow label={t("Answer from elsewhere")}>
+        <span className="flex-1">{isOn ? t("From any of your devices") : t("Only on this computer")}</span>
+        <Switch on={isOn} onChange={setOn} label={t("Answer agents from elsewhere")} />
+      </SettingsRow>
+      <SettingsNote>
+        {isOn
+          ? t(
+              "When Claude Code in a session started here wants your permission for a tool, Tavrenly asks you on all your devices too, for up to 10 minutes, while the terminal asks as well: the first answer counts. Questions agents ask with ask_user can be answered from the web app or another computer too, with a two-factor code from the last few minutes. Applies to sessions started from now on.",
+            )
+          : t(
+              "Agents' questions and permission requests are answered here: in this window, or in the agent's terminal. Turn this on to answer them from your phone or another computer too.",
+            )}
+      </SettingsNote>
+    </SettingsSection>
+  );
+}
+
+function StartingSessions({ device, platform }: Omit<SessionProps, "remoteAnswers">) {
   const t = useTranslation();
   const terminals = terminalsOn(platform);
   const [terminal, setTerminal] = useDeviceSetting("terminal", device.terminal);

@@ -1,5 +1,4 @@
-import { codeFreshUntil, refusedStepUp, STEP_UP_REFUSED, verifyCode } from "../../account/codes.ts";
-import { authState, supabase, usesCloud } from "../../account/connection.ts";
+import { usesCloud } from "../../account/connection.ts";
 import { deviceIdFor } from "../../agents/this-device.ts";
 import { errorText } from "../../device/failures.ts";
 import { SURFACES } from "../../domain/agents.ts";
@@ -11,6 +10,7 @@ import { changesProblem } from "../../sessions/lifecycle.ts";
 import type { LaunchRequestInput } from "../../store/contract.ts";
 import { store } from "../../store/facade.ts";
 import { refreshAndAnswer, refuse, textOf } from "./guard.ts";
+import { stepUpProblem, stepUpRefusal } from "./step-up.ts";
 
 // What this planner asks of the user's other computers. Each decides for itself what it does.
 
@@ -111,17 +111,6 @@ async function targetComputer(deviceId: string | null): Promise<Device | string>
   return device;
 }
 
-const NEEDS_CODE = "Enter a current two-factor code.";
-
-const askForCode = (error: string): ActionResult => ({ ok: false, error, needCode: true });
-
-/** Why a request that needs a fresh two-factor code can't go out yet. A code that is given is used up. */
-async function codeProblem(code: string): Promise<string | null> {
-  if (code.trim()) return verifyCode(await supabase(), code);
-  const isFresh = (codeFreshUntil(await authState()) ?? 0) > Date.now();
-  return isFresh ? null : NEEDS_CODE;
-}
-
 type Asked = Omit<LaunchRequestInput, "deviceId" | "via"> & Required<Pick<LaunchRequestInput, "kind">>;
 
 /** `waits` tells whether the user will have to allow it there, as far as that can be known here. */
@@ -132,19 +121,15 @@ async function sendRequest(
   waits: boolean,
 ): Promise<ActionResult> {
   const code = textOf(given);
-  const problem = target.remoteCode || code.trim() ? await codeProblem(code) : null;
-  if (problem) return askForCode(problem);
+  const problem = target.remoteCode || code.trim() ? await stepUpProblem(code) : null;
+  if (problem) return problem;
   try {
     const via = MODE === "web" ? "web" : "desktop";
     const { id } = await store.createLaunchRequest({ ...asked, deviceId: target.id, via });
     return refreshAndAnswer({ ok: true, requestId: id, message: sentText(asked.kind, target, waits) });
   } catch (failure) {
-    const error = errorText(failure);
-    if (!refusedStepUp(error)) return refuse(error);
-    if (code.trim()) return askForCode(STEP_UP_REFUSED);
-    return askForCode(
-      target.remoteCode ? NEEDS_CODE : `${target.name} asks for a two-factor code now. Enter a current one.`,
-    );
+    const now = `${target.name} asks for a two-factor code now. Enter a current one.`;
+    return stepUpRefusal(failure, code, target.remoteCode ? undefined : now) ?? refuse(errorText(failure));
   }
 }
 

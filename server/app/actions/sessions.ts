@@ -14,7 +14,8 @@ import { changesProblem, closeSession, finishTask, requestChanges } from "../../
 import { plannedFolder } from "../../sessions/place.ts";
 import { resumeSession } from "../../sessions/resume.ts";
 import { store } from "../../store/facade.ts";
-import { refreshAndAnswer, refuse } from "./guard.ts";
+import { refreshAndAnswer, refuse, textOf } from "./guard.ts";
+import { stepUpProblem, stepUpRefusal } from "./step-up.ts";
 import { updateTaskAction } from "./tasks.ts";
 
 const isSurface = (place: unknown) => [null, undefined, ...SURFACES].some((known) => known === place);
@@ -156,31 +157,41 @@ export async function attachSessionAction(given: OutsideSession): Promise<Action
 
 const MOST_ANSWER = 20_000;
 
-/** Gives an agent the answer that it waits for: "allow" or "deny" where it asks for a permission. */
-export async function answerAskAction(askId: string, answer: string): Promise<ActionResult> {
+/**
+ * Gives an agent the answer that it waits for: "allow" or "deny" where it asks for a permission. To another computer's
+ * agent it goes by way of the account, with a fresh two-factor code.
+ */
+export async function answerAskAction(askId: string, answer: string, typedCode = ""): Promise<ActionResult> {
   const ask = await askOf(askId);
   if (ask?.status !== "pending" || Date.parse(ask.expiresAt) <= Date.now()) {
     return refreshAndAnswer(refuse("The agent isn't waiting for this answer any more."));
   }
-  const given = String(answer ?? "").trim();
-  if (ask.kind === "permission" && given !== "allow" && given !== "deny") {
+  const text = textOf(answer).trim().slice(0, MOST_ANSWER);
+  if (ask.kind === "permission" && text !== "allow" && text !== "deny") {
     return refuse("Allow it or refuse it.");
   }
-  if (!given) return refuse("Write your answer.");
+  if (!text) return refuse("Write your answer.");
   const session = await store.getSession(ask.sessionId);
   if (!session || !isLiveSession(session)) {
     return refreshAndAnswer(refuse("That session isn't running any more."));
   }
-  if (!(await askedHere(ask))) {
+  const isHere = await askedHere(ask);
+  if (!isHere && !ask.remoteOk) {
     return refuse(
       "Its computer takes answers only there. Answer it there, or turn on Answer from elsewhere in that computer's Settings.",
     );
   }
+  const code = textOf(typedCode);
+  const problem = isHere ? null : await stepUpProblem(code);
+  if (problem) return problem;
   try {
-    await store.answerAsk(ask.id, given.slice(0, MOST_ANSWER));
+    await store.answerAsk(ask.id, text);
   } catch (failure) {
-    return refreshAndAnswer(refuse(errorText(failure)));
+    const refusal = isHere ? null : stepUpRefusal(failure, code);
+    return refusal ?? refreshAndAnswer(refuse(errorText(failure)));
   }
+  if (!isHere)
+    return refreshAndAnswer({ ok: true, message: "Sent. The agent gets it within a few seconds." });
   await passOnAnswer(session, ask);
   return refreshAndAnswer();
 }

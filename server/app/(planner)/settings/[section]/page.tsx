@@ -70,11 +70,12 @@ const VIEWS: Record<SettingsSectionId, () => ReactNode> = {
       />
     );
   },
-  sessions() {
+  async sessions() {
     if (MODE === "web") return <HostedSessions />;
-    const { terminal, claudeCommand, codexCommand, trustFolders } = deviceConfig();
+    const { terminal, claudeCommand, codexCommand, trustFolders, remoteAnswers } = deviceConfig();
     const device = { terminal, claudeCommand, codexCommand, trustFolders };
-    return <SessionSettings device={device} platform={process.platform} />;
+    const answers = (await authState()) && remoteAnswers;
+    return <SessionSettings device={device} platform={process.platform} remoteAnswers={answers} />;
   },
   projects: async () => <ProjectSettings {...(await projectSettings())} />,
   mcp: async () => <McpSettings mcp={await mcpSettings()} />,
