@@ -90,9 +90,9 @@ test("an agent on one computer asks the other for a session, a folder and a task
     return (content as { text: string }[])[0]!.text;
   };
 
-  expect(await ask("start_session", { agent: "claude" })).toMatch(
-    /^Desk started Claude Code on \S+ \(session/,
-  );
+  // It waits for some seconds to tell how it went.
+  expect(await ask("start_session", { agent: "claude" })).toMatch(/^(Desk started|Sent to Desk)/);
+  await expect.poll(async () => (await stateOf(laptop)).requests[0]).toMatchObject({ status: "launched" });
   expect(await ask("set_folder", { folder: desk.folder })).toContain("waits for the user to allow it");
   const held = async () => (await stateOf(desk)).approvals;
   await expect.poll(held).toMatchObject([{ kind: "folder", from: "an agent, from elsewhere" }]);
