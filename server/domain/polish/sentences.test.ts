@@ -35,14 +35,18 @@ test("a finished sentence is translated by the longest text that gives it", () =
   for (const [sentence, translated] of Object.entries(cases)) expect(translate(sentence)).toBe(translated);
 });
 
-test("a hint after an answer is translated with it", () => {
+test("hints after an answer are translated with it", () => {
   const translate = inPolish({
     "Started {0} in a new terminal": "Uruchomiono {0} w nowym terminalu",
     "Started {0}": "Uruchomiono {0}",
     "It asks whether you trust the folder.": "Zapyta, czy ufasz folderowi.",
+    "Then it goes on. Wait for it.": "Potem pracuje dalej. Poczekaj.",
   });
   expect(translate("Started A-1 in a new terminal. It asks whether you trust the folder.")).toBe(
     "Uruchomiono A-1 w nowym terminalu. Zapyta, czy ufasz folderowi.",
+  );
+  expect(translate("Started A-1. It asks whether you trust the folder. Then it goes on. Wait for it.")).toBe(
+    "Uruchomiono A-1. Zapyta, czy ufasz folderowi. Potem pracuje dalej. Poczekaj.",
   );
 });
 

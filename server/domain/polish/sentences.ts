@@ -98,7 +98,7 @@ export function sentenceTranslator(
   const known = (text: string, inside: boolean) =>
     texts.has(text) ? text.length : (templateFor(text, inside)?.fixed ?? 0);
 
-  /** The end of the text, when it is a sentence with an entry of its own: answers may bring a fixed hint. */
+  /** The end of the text, when it is a sentence with an entry of its own: answers may bring fixed hints. */
   function hintOf(text: string): string | undefined {
     for (let stop = text.indexOf(". "); stop >= 0; stop = text.indexOf(". ", stop + 1)) {
       const rest = text.slice(stop + 2);
@@ -119,7 +119,7 @@ export function sentenceTranslator(
       // The full stop may be the answer's own or have come with the hint.
       const bare = answer.slice(0, -1);
       const shown =
-        known(answer, inside) > known(bare, inside) + 1
+        hintOf(answer) || known(answer, inside) > known(bare, inside) + 1
           ? translated(answer, inside)
           : `${translated(bare, inside)}.`;
       return `${shown} ${texts.get(hint)}`;

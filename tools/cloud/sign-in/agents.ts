@@ -115,7 +115,10 @@ export async function answerRequest(tx: Transaction, id: string, signIn: SignIn,
     ]);
     return backTo(request, { error: "access_denied", error_description: "User denied the request" });
   }
-  await tx.query("insert into auth.oauth_consents values ($1, $2)", [signIn.user_id, request.client_id]);
+  await tx.query("insert into auth.oauth_consents values ($1, $2) on conflict do nothing", [
+    signIn.user_id,
+    request.client_id,
+  ]);
   return approve(tx, request);
 }
 
