@@ -18,6 +18,7 @@ import { enterBackupCode, enterCode, signIn, signInWithGoogle, signUp } from "./
 import { signOut, signOutEverywhere } from "./sign-out.ts";
 
 const PASSWORD = "a lake, a lamp, a ladder";
+const TOO_MANY = { status: 429, message: "Request rate limit reached" };
 
 const account = inAccount();
 let folder: string;
@@ -142,10 +143,7 @@ test("an authenticator is added with its own code, and any further one with one 
   );
 
   // The older one is tried first. Had the service had enough of that, the newer one would only make it worse.
-  account.cloud.failNext(`POST /auth/v1/factors/${factorId}`, {
-    status: 429,
-    message: "Request rate limit reached",
-  });
+  account.cloud.failNext(`POST /auth/v1/factors/${factorId}`, TOO_MANY);
   const asked = account.cloud.requests.length;
   expect(settle(await enterCode(codeOf(second.secret), "", ""))).toMatch(/^Too many tries/);
   expect(account.cloud.requests.slice(asked).filter(({ line }) => line.includes(second.factorId))).toEqual(
@@ -196,11 +194,17 @@ test("without the service an expired sign-in ends here all the same, and a later
     await signOut();
     expect(performance.now() - began).toBeLessThan(5000);
     expect(existsSync(sessionFile())).toBe(false);
-    expect(settle(await signIn(email, PASSWORD, ""))).toBe(
-      "Tavrenly Cloud doesn't answer. Try again in a moment.",
-    );
+    const silence = "Tavrenly Cloud doesn't answer. Try again in a moment.";
+    expect(settle(await signIn(email, PASSWORD, ""))).toBe(silence);
+    expect(settle(await sendReset(email))).toBe(silence);
   });
   expect(settle(await signIn(email, PASSWORD, ""))).toBe("/today");
+});
+
+test("a sign-in stays that can't be renewed because too many ask at once", async () => {
+  const { email } = await account.signIn({ email: "ivo@example.com", expired: true });
+  account.cloud.failNext("POST /auth/v1/token", TOO_MANY);
+  expect((await authState())?.user.email).toBe(email);
 });
 
 test("with a data key the disk doesn't tell who is signed in", async () => {
@@ -239,6 +243,8 @@ test("an account is deleted for a password, a code or the link of the last minut
   expect(settle(await deleteAccount("wrong", " Kim@example.com"))).toBe(
     "That password didn't work. You can confirm by email instead.",
   );
+  account.cloud.failNext("POST /auth/v1/token", TOO_MANY);
+  expect(settle(await deleteAccount(PASSWORD, kim.email))).toMatch(/^Too many tries/);
   expect(settle(await deleteAccount("", kim.email))).toMatch(/^Confirm with your current password/);
   expect([await exists(kim.email), await signIns(kim.id)]).toEqual([true, 1]);
   expect(settle(await deleteAccount(PASSWORD, kim.email))).toBe("/login");

@@ -1,7 +1,7 @@
 import type { SupabaseClient } from "@supabase/supabase-js";
 import { byText } from "../domain/text.ts";
 import { type AuthState, readAuthState } from "./connection.ts";
-import { reasonOf } from "./refusals.ts";
+import { isPassing, reasonOf } from "./refusals.ts";
 
 const CODE_METHODS = ["totp", "mfa/totp", "webauthn", "mfa/webauthn"];
 const FRESH_MS = 240_000;
@@ -33,7 +33,7 @@ export async function verifyCode(
     const { error } = await auth.mfa.challengeAndVerify({ factorId: id, code });
     if (!error) return null;
     problem = reasonOf(error);
-    if (/too many/i.test(problem)) break;
+    if (isPassing(error)) break;
   }
   return problem;
 }

@@ -3,11 +3,10 @@ import type { ActionResult } from "../domain/types.ts";
 import { refusedStepUp, STEP_UP_REFUSED, verifyCode } from "./codes.ts";
 import { requirePlannerAccess, supabase } from "./connection.ts";
 import { cleanEmail } from "./email.ts";
-import { authErrorText, refusedBy } from "./refusals.ts";
+import { authErrorText, isPassing, NO_ANSWER, reasonOf, refusedBy } from "./refusals.ts";
 import { callbackUrl } from "./routing.ts";
 import { signOut } from "./sign-out.ts";
 
-const WRONG_PASSWORD = "That password didn't work. You can confirm by email instead.";
 const NOT_RECENT =
   "Confirm with your current password or a new email confirmation link, then try again within five minutes.";
 
@@ -35,22 +34,24 @@ export async function deleteAccount(proof: string, typedEmail: string): Promise<
   const email = cleanEmail(user.email ?? "");
   if (cleanEmail(typedEmail) !== email) return { ok: false, error: "Type your account's email to confirm." };
 
-  const problem = mfaEnabled ? await verifyCode(await supabase(), proof) : null;
-  if (problem) return { ok: false, error: problem };
   const { accountRows, passingClient } = await import("./client.ts");
-  const refusal =
-    mfaEnabled || !proof
-      ? await erase(accountRows())
-      : await eraseByPassword(passingClient(), user.id, email, proof);
-  if (!refusal) return signOut();
-  if (refusal === WRONG_PASSWORD) return { ok: false, error: refusal };
-  if (refusedStepUp(refusal) || /fresh|recent|authentication/i.test(refusal)) {
-    return { ok: false, error: mfaEnabled ? STEP_UP_REFUSED : NOT_RECENT };
-  }
-  return { ok: false, error: authErrorText(refusal) };
+  const problem = mfaEnabled
+    ? ((await verifyCode(await supabase(), proof)) ?? (await erase(accountRows(), STEP_UP_REFUSED)))
+    : proof
+      ? await eraseByPassword(passingClient(), user.id, email, proof)
+      : await erase(accountRows(), NOT_RECENT);
+  return problem ? { ok: false, error: problem } : signOut();
 }
 
-const erase = async (client: SupabaseClient) => (await client.rpc("delete_account")).error?.message;
+/** Answers why the account is still there, or null. */
+async function erase(client: SupabaseClient, notProven: string): Promise<string | null> {
+  const { error, status } = await client.rpc("delete_account");
+  if (!error) return null;
+  if (!status) return NO_ANSWER;
+  const { message } = error;
+  const wantsProof = refusedStepUp(message) || /fresh|recent|authentication/i.test(message);
+  return wantsProof ? notProven : authErrorText(message);
+}
 
 /** The password signs in once more, beside the sign-in here, since only a new sign-in may delete. */
 async function eraseByPassword(
@@ -58,10 +59,12 @@ async function eraseByPassword(
   userId: string,
   email: string,
   password: string,
-): Promise<string | undefined> {
+): Promise<string | null> {
   try {
-    const { data } = await client.auth.signInWithPassword({ email, password });
-    return data.user?.id === userId ? await erase(client) : WRONG_PASSWORD;
+    const { data, error } = await client.auth.signInWithPassword({ email, password });
+    if (data.user?.id === userId) return await erase(client, NOT_RECENT);
+    if (error && isPassing(error)) return reasonOf(error);
+    return "That password didn't work. You can confirm by email instead.";
   } finally {
     await client.auth.signOut({ scope: "local" });
   }

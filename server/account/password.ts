@@ -2,7 +2,7 @@ import type { ActionResult } from "../domain/types.ts";
 import { verifyCode } from "./codes.ts";
 import { requirePlannerAccess, supabase } from "./connection.ts";
 import { cleanEmail, isEmailAddress } from "./email.ts";
-import { refusedBy } from "./refusals.ts";
+import { isPassing, refusedBy } from "./refusals.ts";
 import { callbackUrl } from "./routing.ts";
 
 /** How long after it a reset link lets somebody choose a password without the old one. */
@@ -24,7 +24,7 @@ export async function sendReset(email: string): Promise<ActionResult> {
   const { error } = await auth.resetPasswordForEmail(address, {
     redirectTo: callbackUrl("/login/new-password"),
   });
-  if (error && /rate limit|too many/i.test(error.message)) return refusedBy(error);
+  if (error && isPassing(error)) return refusedBy(error);
   return { ok: true, message: `If an account uses ${address}, we sent it a link to choose a new password.` };
 }
 

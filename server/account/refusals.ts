@@ -1,11 +1,13 @@
 import type { ActionResult } from "../domain/types.ts";
 
+const TOO_MANY = /rate limit|too many|over_request/i;
+
 /** What people read of the sign-in service's words. The first that matches counts. */
 const TEXTS: readonly [RegExp, string][] = [
   [/invalid login credentials/i, "That email and password don't match an account."],
   [/current password/i, "That isn't your current password."],
   [/email not confirmed/i, "Confirm your email first: open the link we sent you."],
-  [/rate limit|too many|over_request/i, "Too many tries in a short time. Wait a few minutes and try again."],
+  [TOO_MANY, "Too many tries in a short time. Wait a few minutes and try again."],
   [
     /pwned|leaked|compromised|known to be weak/i,
     "That password appears in known data breaches. Choose another one.",
@@ -23,12 +25,17 @@ const TEXTS: readonly [RegExp, string][] = [
 export const authErrorText = (message: string) =>
   TEXTS.find(([words]) => words.test(message))?.[1] ?? message;
 
+export const NO_ANSWER = "Tavrenly Cloud doesn't answer. Try again in a moment.";
+
 type Refusal = { name: string; message: string; status?: number };
 
+const isSilence = ({ name, status }: Refusal) => name === "AuthRetryableFetchError" && !status;
+
+/** Whether it says nothing of what was asked: the same may well succeed later. */
+export const isPassing = (refusal: Refusal) => isSilence(refusal) || TOO_MANY.test(refusal.message);
+
 /** What to show of a refusal by the sign-in service, or of its silence. */
-export const reasonOf = ({ name, message, status }: Refusal) =>
-  name === "AuthRetryableFetchError" && !status
-    ? "Tavrenly Cloud doesn't answer. Try again in a moment."
-    : authErrorText(message);
+export const reasonOf = (refusal: Refusal) =>
+  isSilence(refusal) ? NO_ANSWER : authErrorText(refusal.message);
 
 export const refusedBy = (refusal: Refusal): ActionResult => ({ ok: false, error: reasonOf(refusal) });

@@ -43,13 +43,20 @@ export async function inTime<T>(asked: Promise<T>): Promise<T> {
 /** What a person asked for may take longer: the service sends some e-mails before it answers. */
 const LONGEST_ANSWER = 10_000;
 
+/** The client forgets a sign-in whose renewal is refused. That too many ask at once is no reason to. */
+const send: typeof fetch = async (address, request) => {
+  const answer = await fetch(address, { ...request, signal: AbortSignal.timeout(LONGEST_ANSWER) });
+  if (answer.status === 429 && String(address).includes("grant_type=refresh_token")) {
+    throw new Error("The sign-in can't be renewed yet.");
+  }
+  return answer;
+};
+
 /** How the clients for signing in reach the service. */
 export const CLIENT_OPTIONS = {
   auth: {
     flowType: "pkce",
     experimental: { recoveryCodes: true, appendPkceFlowIdToRedirects: true },
   },
-  global: {
-    fetch: (address, request) => fetch(address, { ...request, signal: AbortSignal.timeout(LONGEST_ANSWER) }),
-  },
+  global: { fetch: send },
 } as const satisfies SupabaseClientOptions<"public">;

@@ -1,6 +1,5 @@
 import type { ActionResult } from "../domain/types.ts";
 import { MODE } from "../process/mode.ts";
-
 import { verifyCode } from "./codes.ts";
 import { readAuthState, supabase } from "./connection.ts";
 import { cleanEmail, isEmailAddress } from "./email.ts";
