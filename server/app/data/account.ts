@@ -29,7 +29,7 @@ export function authenticators({ factors }: AuthState, t: Translator): AccountIn
     .map(({ id, friendly_name, created_at }, index) => ({
       id,
       // The rest only keeps the names apart at the service.
-      name: friendly_name?.replace(/\s·.*$/s, "") || t("Authenticator {0}", [index + 1]),
+      name: t.generated(friendly_name?.replace(/\s·.*$/s, "") ?? "") || t("Authenticator {0}", [index + 1]),
       added: created_at.slice(0, 10),
     }));
 }
