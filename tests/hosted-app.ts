@@ -2,6 +2,7 @@ import { once } from "node:events";
 import { type AddressInfo, createServer } from "node:net";
 import type { Cloud } from "../tools/cloud/server.ts";
 import { startApp } from "./app.ts";
+import { reach } from "./signed-in.ts";
 
 type Person = Parameters<Cloud["signIn"]>[0];
 
@@ -16,8 +17,7 @@ export async function startHosted(cloud: Cloud) {
   cloud.setSite(origin);
   const app = await startApp({
     env: {
-      SUPABASE_URL: cloud.url,
-      SUPABASE_PUBLISHABLE_KEY: cloud.key,
+      ...reach(cloud),
       OMBRISK_MODE: "web",
       HOSTNAME: "127.0.0.1",
       OMBRISK_PUBLIC_ORIGIN: origin,

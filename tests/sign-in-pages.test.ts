@@ -3,6 +3,7 @@ import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { type Cloud, startCloud } from "../tools/cloud/server.ts";
 import { codeOf } from "../tools/cloud/sign-in/codes.ts";
 import { type App, answersInput, startApp } from "./app.ts";
+import { reach } from "./signed-in.ts";
 
 const PASSWORD = "a lake, a lamp, a ladder";
 
@@ -10,14 +11,12 @@ let cloud: Cloud;
 let app: App;
 beforeAll(async () => {
   cloud = await startCloud();
-  app = await startApp({ seed: "empty", device: { withoutAccount: false }, env: envOf(cloud) });
+  app = await startApp({ seed: "empty", device: { withoutAccount: false }, env: reach(cloud) });
 });
 afterAll(() => cloud.stop());
 beforeEach(async () => {
   await app.actions.signOutAction();
 });
-
-const envOf = ({ url, key }: Cloud) => ({ SUPABASE_URL: url, SUPABASE_PUBLISHABLE_KEY: key });
 
 const button = (page: Page, name: string) => page.getByRole("button", { name, exact: true });
 const heading = (page: Page, name: string) => page.getByRole("heading", { name, exact: true }).waitFor();
@@ -183,7 +182,7 @@ test("what is being typed waits for its own plan, also where another has a task 
 
 test("while the service is silent every page offers the way out", async () => {
   const device = { withoutAccount: false };
-  const page = await (await startApp({ device, env: envOf(cloud), errors: "ignore" })).open("/login");
+  const page = await (await startApp({ device, env: reach(cloud), errors: "ignore" })).open("/login");
   await signIn(page, (await cloud.signIn()).email);
   await page.waitForURL("/today");
   await cloud.whileStopped(async () => {
