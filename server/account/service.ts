@@ -43,13 +43,11 @@ export async function inTime<T>(asked: Promise<T>): Promise<T> {
 /** What a person asked for may take longer: the service sends some e-mails before it answers. */
 const LONGEST_ANSWER = 10_000;
 
-/** The client forgets a sign-in whose renewal is refused. That too many ask at once is no reason to. */
+/** The client forgets a sign-in whose renewal is refused, but not for a service that is overloaded. */
 const send: typeof fetch = async (address, request) => {
   const answer = await fetch(address, { ...request, signal: AbortSignal.timeout(LONGEST_ANSWER) });
-  if (answer.status === 429 && String(address).includes("grant_type=refresh_token")) {
-    throw new Error("The sign-in can't be renewed yet.");
-  }
-  return answer;
+  const isTooEarly = answer.status === 429 && String(address).includes("grant_type=refresh_token");
+  return isTooEarly ? new Response(null, { status: 503 }) : answer;
 };
 
 /** How the clients for signing in reach the service. */
