@@ -180,18 +180,23 @@ test("what is being typed waits for its own plan, also where another has a task 
     .toBe("Half a task");
 });
 
-test("while the service is silent every page offers the way out", async () => {
+test("while the service is silent every page offers the way out, and comes back with it", async () => {
   const device = { withoutAccount: false };
   const page = await (await startApp({ device, env: reach(cloud), errors: "ignore" })).open("/login");
   await signIn(page, (await cloud.signIn()).email);
   await page.waitForURL("/today");
-  await cloud.whileStopped(async () => {
-    for (const path of ["/settings/account", "/login"]) {
+  const sayWhy = async (...paths: string[]) => {
+    for (const path of paths) {
       await page.goto(path);
       await page
         .getByText("Couldn't verify your Tavrenly sign-in. Try again in a moment, or sign out.")
         .waitFor();
     }
+  };
+  await cloud.whileStopped(() => sayWhy("/today"));
+  await heading(page, "Today");
+  await cloud.whileStopped(async () => {
+    await sayWhy("/settings/account", "/login");
     await button(page, "Sign out").click();
     await heading(page, "Sign in");
   });

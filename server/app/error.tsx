@@ -1,7 +1,9 @@
 "use client";
 
+import { useEffect } from "react";
 import { actions } from "../../ui/actions.ts";
 import { useTranslation } from "../../ui/shell/language.tsx";
+import { canRead } from "../../ui/shell/refresh.ts";
 import { Button } from "../../ui/shell/ui.tsx";
 
 export type Failed = { error: Error & { digest?: string }; retry: () => void };
@@ -11,6 +13,12 @@ export default function FailedPage({ error, retry }: Failed) {
   const t = useTranslation();
   // The gate gives a sentence, the framework a number.
   const why = error.digest?.includes(" ") ? error.digest : null;
+  // A window that stands open overnight has its page again by the time that somebody looks at it.
+  useEffect(() => {
+    if (!why) return;
+    const timer = setInterval(async () => (await canRead()) && retry(), 4000);
+    return () => clearInterval(timer);
+  }, [why, retry]);
   return (
     <div role="alert" className="grid h-full w-full place-content-center justify-items-center gap-3">
       <p>{t("Something went wrong")}</p>

@@ -16,7 +16,7 @@ import { deviceWithNeeds, missingOn } from "../../server/domain/needs.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type { Agent, Device, Surface } from "../../server/domain/types.ts";
 import { useTranslation } from "../shell/language.tsx";
-import { useRefresh } from "../shell/refresh.ts";
+import { useQuietRefresh } from "../shell/refresh.ts";
 
 /** Where agents can work, as the frame around the page knows it. */
 export type ExecutionContext = {
@@ -62,7 +62,7 @@ const MINUTE = 60_000;
  * the page reads its data again once they are a minute old.
  */
 export function useSignsOfLife(isShown = true): void {
-  const refresh = useRefresh();
+  const refresh = useQuietRefresh();
   const readAt = useContext(ReadAt);
   const isWanted = useOtherComputers().length > 0 && isShown;
   useEffect(() => {

@@ -9,7 +9,7 @@ import { listen } from "./events.ts";
 import { keepTextsOf, noteSilence, saveFailedTexts } from "./kept-text.ts";
 import { closeMenus } from "./layers.ts";
 import { publishLaunchState } from "./live-state.ts";
-import { useRefresh } from "./refresh.ts";
+import { useQuietRefresh, useRefresh } from "./refresh.ts";
 import { toast } from "./ui.tsx";
 
 type Props = {
@@ -49,6 +49,7 @@ export function LiveRefresh({
   taskNoteVersion,
 }: Props) {
   const refresh = useRefresh();
+  const refreshQuietly = useQuietRefresh();
   const shown = useRef<string>(undefined);
   const isSameOwner = owner === undefined || keepTextsOf(owner);
   useLayoutEffect(() => {
@@ -83,13 +84,13 @@ export function LiveRefresh({
   }, [refresh, every, refreshOnMount, taskNoteVersion, owner]);
   useEffect(() => {
     if (!isLooking) return;
-    const timer = setInterval(() => isVisible() && refresh(), every);
+    const timer = setInterval(() => isVisible() && refreshQuietly(), every);
     const giveUp = setTimeout(() => clearInterval(timer), LONGEST_LOOK);
     return () => {
       clearInterval(timer);
       clearTimeout(giveUp);
     };
-  }, [refresh, every, isLooking]);
+  }, [refreshQuietly, every, isLooking]);
   useWordOfWaiting();
   return null;
 }

@@ -22,3 +22,15 @@ export function useRefresh(): () => void {
     router.refresh();
   }, [router]);
 }
+
+/** Whether the server can give a page now, which takes an account that answers. */
+export const canRead = async () =>
+  (await fetch("/api/state", { cache: "no-store" }).catch(() => null))?.ok === true;
+
+/** For a refresh that nobody asked for: one that fails puts an error in the place of the page and of all that is open. */
+export function useQuietRefresh(): () => Promise<void> {
+  const refresh = useRefresh();
+  return useCallback(async () => {
+    if (await canRead()) refresh();
+  }, [refresh]);
+}

@@ -12,7 +12,7 @@ import { Icon } from "../../shell/icons.tsx";
 import { hasTexts } from "../../shell/kept-text.ts";
 import { useTranslation } from "../../shell/language.tsx";
 import type { Packed } from "../../shell/packed.ts";
-import { showAddress, useRefresh } from "../../shell/refresh.ts";
+import { showAddress, useQuietRefresh } from "../../shell/refresh.ts";
 import { Button, Menu } from "../../shell/ui.tsx";
 import { usePacked } from "../../shell/use-packed.ts";
 import { useNow } from "../use-now.ts";
@@ -149,7 +149,7 @@ export function SessionsView({ data }: { data: Packed<SessionsData> }) {
 
 /** No change of the plan tells of what happens outside it. The page rests while nobody sees it. */
 function useRegularRefresh(every: number | null) {
-  const refresh = useRefresh();
+  const refresh = useQuietRefresh();
   useEffect(() => {
     if (every === null) return;
     const refreshSeen = () => {
