@@ -2,6 +2,7 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Cloud, startCloud } from "../tools/cloud/server.ts";
 import { codeOf } from "../tools/cloud/sign-in/codes.ts";
 import { prepareAgents } from "./agents-at-work.ts";
+import { startHosted } from "./hosted-app.ts";
 import { startPushService } from "./push-service.ts";
 import { startSignedIn } from "./signed-in.ts";
 
@@ -11,10 +12,10 @@ let cloud: Cloud;
 let service: Awaited<ReturnType<typeof startPushService>>;
 let desk: Computer;
 let laptop: Computer;
+const ada = { email: "ada@example.com", code: "given" } as const;
 
 beforeAll(async () => {
   [cloud, service] = await Promise.all([startCloud(), startPushService()]);
-  const ada = { email: "ada@example.com", code: "given" } as const;
   const { env } = service;
   [desk, laptop] = await Promise.all([
     startSignedIn(cloud, ada, { agents: true, env, device: { name: "Desk", remoteAnswers: true } }),
@@ -41,7 +42,7 @@ async function agentAtWork({ actions, connectAgent }: Computer) {
   return { key, call };
 }
 
-test("an agent asks at one computer, every browser tells of it, and another computer answers with a code", async () => {
+test("an agent asks for a permission, the phone tells of it, and its user gives it there with a code", async () => {
   const [phone, tablet] = [service.browser("Phone"), service.browser("Tablet")];
   const keys = await Promise.all([desk.actions.pushKeyAction(), laptop.actions.pushKeyAction()]);
   expect(keys[0]).toEqual({ ok: true, publicKey: keys[1].publicKey });
@@ -55,28 +56,36 @@ test("an agent asks at one computer, every browser tells of it, and another comp
     { call: "finish_task", with: { summary: "No key", outcome: "blocked" } },
   ]);
   await desk.actions.startSessionAction(id, "claude");
-  const asked = async () => (await (await laptop.request("/api/state")).json()).asks[0];
-  await expect.poll(asked).toMatchObject({ tool: "Bash", here: false, remoteOk: true });
-  const { id: ask, sessionId } = await asked();
-  const about = { tag: `session-${sessionId}`, path: `/sessions?s=${sessionId}` };
+  await expect.poll(() => phone.told).toHaveLength(1);
+  const { tag, path } = phone.told[0]!;
   const permission = {
     title: `${key} asks for your permission`,
     body: "Tidy up · Bash: rm -r old",
-    ...about,
+    tag,
+    path,
   };
-  for (const { told } of [phone, tablet]) await expect.poll(() => told).toEqual([permission]);
+  expect(phone.told).toEqual([permission]);
   expect(phone.headers[0]).toMatchObject({ ttl: "3600", urgency: "high" });
 
-  const answer = (code?: string) => laptop.actions.answerAskAction(ask, "allow", code);
-  expect(await answer()).toEqual({ ok: false, error: "Enter a current two-factor code.", needCode: true });
-  expect(await answer("000000")).toMatchObject({ ok: false, needCode: true });
-  expect(await answer(codeOf(laptop.secret!))).toMatchObject({
-    message: "Sent. The agent gets it within a few seconds.",
-  });
+  const site = await startHosted(cloud);
+  const { cookies, secret } = await site.signIn({ ...ada, minutesAgo: 10 });
+  const page = await site.open("/login", { width: 390 });
+  await page.context().addCookies(cookies);
+  await page.goto(path);
+  const give = async (code: string) => {
+    await page.getByLabel("Two-factor code").fill(code);
+    await page.getByRole("button", { name: "Allow", exact: true }).click();
+  };
+  await give("000000");
+  // What the planner offers once would lie over the buttons.
+  expect(await page.getByText("Connect your agent").count()).toBe(0);
+  await page.getByText("That code didn't work.").waitFor();
+  await give(codeOf(secret!));
+  await page.getByText("Sent. The agent gets it within a few seconds.").waitFor();
   await expect
     .poll(() => heard("PermissionRequest"))
     .toEqual([expect.stringContaining('"behavior":"allow"')]);
-  const blocked = { title: `${key} is blocked`, body: "Tidy up · No key", ...about };
+  const blocked = { title: `${key} is blocked`, body: "Tidy up · No key", tag, path };
   for (const { told } of [phone, tablet]) await expect.poll(() => told).toEqual([permission, blocked]);
 });
 

@@ -1,11 +1,14 @@
 import { type ReactNode, useId } from "react";
 import { LAYER } from "../shell/layers.ts";
+import { useLaunchState } from "../shell/live-state.ts";
 
 type Props = { title: string; width: number; children: ReactNode };
 
 /** What the planner offers once, in the corner of the window: the page under it goes on. */
 export function OfferCard({ title, width, children }: Props) {
   const id = useId();
+  // On a phone it would cover the answer for which an agent waits.
+  if (useLaunchState().asks.length > 0) return null;
   return (
     <section
       role="dialog"
