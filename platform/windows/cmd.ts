@@ -119,6 +119,8 @@ function runBlock(command: string): void {
     run(command);
     return;
   }
+  // The first bracket outside of quotes would end it.
+  if (outsideQuotes(block).includes(")")) refuse(command);
   const ends = [...outsideQuotes(block).matchAll(/&|$/g)].map(({ index }) => index);
   for (const [at, end] of ends.entries()) run(block.slice(at ? ends[at - 1]! + 1 : 0, end).trim());
 }

@@ -47,9 +47,11 @@ test("no agent starts in another folder than its own, and git sees nothing aroun
   const { folder } = computer;
   const terminal = { scripts: folder, title: "INB-1", command: "claude" };
   updateDevice({ terminal: "cmd" });
-  await openTerminal({ ...terminal, folder: join(folder, "gone"), after: 'codex "ended"' });
+  await openTerminal({ ...terminal, folder: join(folder, "gone (x86)"), after: 'codex "ended"' });
   const log = () => readFileSync(join(folder, "windows.log"), "utf8");
-  await expect.poll(log).toContain(`Tavrenly can't open ${join(folder, "gone")}, so no agent was started.`);
+  await expect
+    .poll(log)
+    .toContain(`Tavrenly can't open "${join(folder, "gone (x86)")}", so no agent was started.`);
   expect([computer.started("claude"), computer.started("codex")]).toEqual([[], []]);
 
   vi.stubEnv("GIT_CEILING_DIRECTORIES", "/elsewhere");

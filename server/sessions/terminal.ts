@@ -56,9 +56,9 @@ function startScript({ folder, title, command, token, env = {}, after }: Termina
     "@echo off",
     "chcp 65001 >nul",
     `title ${title}`,
-    // A network share has no drive of its own to change to: it's given a letter.
-    // A network share gets a drive letter: nothing can change to one without.
-    `${folder.startsWith("\\\\") ? "pushd" : "cd /d"} "${folder}" || (echo Tavrenly can't open ${folder}, so no agent was started. & exit /b 1)`,
+    // A network share gets a drive letter: nothing can change to one without. Outside of quotes a bracket in the
+    // folder's name would end the block, and with it the script, wherever the folder is.
+    `${folder.startsWith("\\\\") ? "pushd" : "cd /d"} "${folder}" || (echo Tavrenly can't open "${folder}", so no agent was started. & exit /b 1)`,
     ...HOST_SESSION_VARS.map((name) => `set ${name}=`),
     ...(token ? [`set OMBRISK_TOKEN=${token}`] : []),
     ...variables.map(([name, value]) => `set "${name}=${value}"`),
