@@ -9,7 +9,7 @@ import { repoRoot } from "../device/folders.ts";
 import { sessionFolder } from "../device/session-files.ts";
 import { AGENT_LABEL, APP_LABEL, agentOf, CLOUD_LABEL, canRun, codexEnvProblem } from "../domain/agents.ts";
 import { modelSelectionProblem } from "../domain/models.ts";
-import { LIVE_STATUSES } from "../domain/sessions.ts";
+import { isLiveSession } from "../domain/sessions.ts";
 import { cut, safeText } from "../domain/text.ts";
 import type { Agent, Project, Session, Surface, Task } from "../domain/types.ts";
 import { MODE } from "../process/mode.ts";
@@ -95,8 +95,8 @@ async function start(taskId: number, options: LaunchOptions): Promise<LaunchResu
   if (task.agent === "human") {
     refuse(`${key} is marked as yours. Hand it to Claude Code or Codex before starting a session.`);
   }
-  const live = await store.listSessions({ taskId, status: LIVE_STATUSES });
-  if (live.length > 0) refuse(`${key} already has a running session`);
+  const sessions = await store.listSessions({ taskId });
+  if (sessions.some(isLiveSession)) refuse(`${key} already has a running session`);
 
   const project = task.projectId ? await store.getProject(task.projectId) : null;
   const agent = options.agent ?? agentOf(task, project?.agent) ?? "claude";
@@ -112,7 +112,7 @@ async function start(taskId: number, options: LaunchOptions): Promise<LaunchResu
   refuseIf(await modelProblem(task, agent, surface));
   const codexEnv = project?.codexEnv?.trim() ?? "";
   if (surface === "cloud" && agent === "codex") refuseIf(environmentProblem(codexEnv, project));
-  const place = resolveFolder(task);
+  const place = resolveFolder(task, sessions.length === 0);
   if ("error" in place) refuse(place.error);
   const { folder } = place;
   if (surface === "cloud" && !repoRoot(folder)) {

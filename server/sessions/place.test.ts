@@ -10,14 +10,16 @@ test("a task whose key was used before begins in an empty workspace, and the old
   const day = (offset: number) => `${addDaysStr(todayStr(), offset)}T00:00:00`;
   const task = { key: "INB-1", folder: null, projectId: null, areaId: null };
   const workspace = join(data, "workspaces/inb-1");
-  const begin = (createdAt: string) => {
-    expect(resolveFolder({ ...task, createdAt })).toEqual({ folder: workspace });
+  const begin = (createdAt: string, isFirst = true) => {
+    expect(resolveFolder({ ...task, createdAt }, isFirst)).toEqual({ folder: workspace });
     expect(existsSync(workspace)).toBe(true);
   };
   for (const text of ["first", "second"]) {
     begin(day(-1));
     writeFileSync(join(workspace, "notes"), text);
     begin(day(-1));
+    // Its stamp may be ahead of its own files: somebody flew west since.
+    begin(day(1), false);
     expect(existsSync(join(workspace, "notes"))).toBe(true);
     begin(day(1));
     expect(existsSync(join(workspace, "notes"))).toBe(false);

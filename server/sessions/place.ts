@@ -31,13 +31,13 @@ export function plannedFolder(task: Placed): string | null {
   return chosenFolder(task) ?? join(workspacesDir(), task.key.toLowerCase());
 }
 
-/** The planned folder, ready to work in. */
-export function resolveFolder(task: Placed & Dated): { folder: string } | { error: string } {
+/** The planned folder, ready to work in. `isFirst` for the task's first session, which finds no older task's files. */
+export function resolveFolder(task: Placed & Dated, isFirst = false): { folder: string } | { error: string } {
   const folder = plannedFolder(task);
   if (!folder) return { error: "Invalid task key" };
   if (!chosenFolder(task)) {
     try {
-      setLeftoversAside(folder, task);
+      if (isFirst) setLeftoversAside(folder, task);
     } catch {
       return {
         error: `The folder ${folder} holds files of an older task with this key, and a program still uses them. Close it, then try again.`,
