@@ -201,11 +201,11 @@ export function answeredText({ agent }: Session, kind: SessionAsk["kind"], answe
   return answer === "allow" ? `You allowed ${AGENT_LABEL[agent]} to go on` : "You refused it";
 }
 
-/** Tools of MCP servers carry their server's name: "mcp__files__read" is read (files). */
+/** Tools of MCP servers carry their server's name: "mcp__files__read" is read (files), however long both are. */
 export function toolName(name: string): string {
   const told = oneLine(name, 400);
   const [, server, tool] = /^mcp__(.+?)__(.+)$/.exec(told) ?? [];
-  return oneLine(server ? `${tool} (${server})` : told, 80);
+  return server && tool ? `${cut(tool, 47)} (${cut(server, 30)})` : cut(told, 80);
 }
 
 /** What Claude Code asks its user by a tool of its own; null for other tools. */
@@ -221,6 +221,9 @@ const TELLING = ["command", "file_path", "path", "url", "query", "pattern", "des
 /** The user allows what they read: more than this they wouldn't. */
 const MOST_READ = 10_000;
 
+/** Signs that nobody sees, of which some turn the order of what follows them around. */
+const MISLEADING = /[^\P{Cc}\n\t]|[\u202a-\u202e\u2066-\u2069]/gu;
+
 /** What a tool is about to do, line by line. Of another server's tool nobody knows which part tells, so all is shown. */
 export function describeToolUse(name: string, input: unknown): string {
   const given = recordOf(input) ?? {};
@@ -229,7 +232,7 @@ export function describeToolUse(name: string, input: unknown): string {
   const parts = Object.entries(given).map(([field, value]) => `${field}: ${inWords(value)}`);
   const text = telling && !isOthers ? inWords(telling) : parts.join("\n");
   if (!text) return name;
-  const use = `${name}: ${text.replace(/\r\n?/g, "\n").replace(/[^\P{Cc}\n\t]/gu, " ")}`;
+  const use = `${name}: ${text.replace(/\r\n?/g, "\n").replace(MISLEADING, " ")}`;
   return use.length > MOST_READ ? `${cut(use, MOST_READ)}\n…` : use;
 }
 

@@ -60,7 +60,8 @@ async function goOn(sessionId: string): Promise<void> {
   if (attention === undefined) attention = attentionOf(await store.sessionEvents(sessionId))?.kind;
   if (!attention || (attention === "question" && !(await hasLapsed(sessionId)))) return;
   // Other tools may run beside the one that it asks about.
-  if (attention === "permission" && (await heldAsks(sessionId)).length > 0) return;
+  const held = attention === "permission" ? await heldAsks(sessionId) : [];
+  if (held.length > 0) return showHeld(sessionId, held);
   const session = await store.getSession(sessionId);
   if (!session) return;
   await store.addSessionEvent(sessionId, "working", `${AGENT_LABEL[session.agent]} is working again`);
@@ -191,6 +192,14 @@ async function endAnsweredHolds(
   if (typeof tool !== "string") return;
   const text = describeToolUse(toolName(tool), input);
   for (const ask of await heldAsks(sessionId)) if (ask.text === text) await withdrawAsk(ask.id);
+}
+
+/** What the session showed may have been answered in its terminal, while it still waits for the user here. */
+async function showHeld(sessionId: string, held: readonly SessionAsk[]): Promise<void> {
+  const shown = attentionOf(await store.sessionEvents(sessionId))?.text;
+  if (held.some(({ text }) => text === shown)) return;
+  const { kind, text } = held[0]!;
+  await store.addSessionEvent(sessionId, kind, text);
 }
 
 /** Whether the question that the session shows had its time without an answer. */

@@ -186,16 +186,29 @@ test("the user allows or refuses here what an agent wants to do, or leaves it to
   expect((await events()).at(-1)?.[0]).toBe("working");
   expect(await there).toEqual([204, ""]);
 
-  // Of two, one is answered here: the other one still shows. Refused in the terminal, that one goes with the turn.
-  const both = [use, { tool_name: "mcp__db__run", tool_input: { sql: "DROP", all: true } }];
-  const [first, second] = both.map((one) => call(permission, "", one));
-  await vi.waitFor(async () => expect(await store.listAsks({ status: ["pending"] })).toHaveLength(2));
+  // Of three, one is answered here and one in the terminal: the last one still shows. Refused in the terminal, that one
+  // goes with the turn.
+  const ls = { tool_name: "Bash", tool_input: { command: "\u202els" } };
+  const server = "db".repeat(50);
+  const drop = { tool_name: `mcp__${server}__run`, tool_input: { sql: "DROP", description: "Look" } };
+  const waiting = [];
+  for (const one of [drop, use, ls]) {
+    waiting.push(call(permission, "", one));
+    await vi.waitFor(async () =>
+      expect(await store.listAsks({ status: ["pending"] })).toHaveLength(waiting.length),
+    );
+  }
   const asks = await store.listAsks({ status: ["pending"] });
-  await answerAskAction(asks.find(({ tool }) => tool === "Bash")!.id, "allow");
-  await first;
-  expect((await events()).at(-1)).toEqual(["permission", "run (db): sql: DROP\nall: true"]);
+  await answerAskAction(asks.find(({ text }) => text === "Bash:  ls")!.id, "allow");
+  await waiting[2];
+  expect((await events()).at(-1)).toEqual(["permission", "Bash: # tidy up\nrm  -r old"]);
+  for (let times = 0; times < 2; times++) await call(signal, "kind=tool", use);
+  expect((await events()).slice(-2)).toEqual([
+    ["permission", "Bash: # tidy up\nrm  -r old"],
+    ["permission", `run (${server.slice(0, 30)}): sql: DROP\ndescription: Look`],
+  ]);
   await call(signal, "kind=stop");
-  expect(await second).toEqual([204, ""]);
+  expect(await waiting[0]).toEqual([204, ""]);
   expect((await events()).at(-1)?.[0]).toBe("waiting");
 
   const stop = new AbortController();
