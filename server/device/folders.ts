@@ -49,8 +49,12 @@ const isRepository = (folder: string) => existsSync(join(folder, ".git"));
 /** Nothing that lies in the planner's data belongs to what lies around it, such as the planner's own sources. */
 export const isDataDir = (folder: string) => keyOf(folder) === keyOf(dataDir());
 
+/** What agents noted as their folder may be any text: to look into each part of a longer one would take seconds. */
+const LONGEST_PATH = 4096;
+
 /** The top folder of the git working copy that holds the path, or null. */
 export function repoRoot(path: string, isRoot: (folder: string) => boolean = isRepository): string | null {
+  if (path.length > LONGEST_PATH) return null;
   let folder = resolve(path);
   while (!isRoot(folder)) {
     const parent = dirname(folder);

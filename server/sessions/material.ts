@@ -168,7 +168,8 @@ function claudeHooks(sessionId: string, conversation: string, token: string) {
     return [{ ...(matcher && { matcher }), hooks: [entry] }];
   };
   return {
-    SessionEnd: hook("ended", false),
+    // It says whether the terminal goes on with another conversation.
+    SessionEnd: hook("ended", true),
     Stop: hook("signal?kind=stop", true),
     StopFailure: hook("signal?kind=failure", true),
     Notification: hook("signal?kind=notify", true, 10, NOTIFICATIONS),

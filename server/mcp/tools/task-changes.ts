@@ -187,7 +187,11 @@ function newDescription(task: Task, { description, append_to_description: additi
   if (!addition?.trim()) return description;
   const start = (description ?? task.description).trimEnd();
   const text = start ? `${start}\n\n${addition.trim()}` : addition.trim();
-  if (text.length > LONGEST_DESCRIPTION) refuse("The description has no room for that. Put less into it.");
+  if (text.length > LONGEST_DESCRIPTION) {
+    refuse(
+      "The description has no room for that. Replace it with a shorter one, or put this into a new task or your report.",
+    );
+  }
   return text;
 }
 

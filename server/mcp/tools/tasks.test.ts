@@ -94,7 +94,7 @@ test("an agent's titles have an end, and longer ones from elsewhere are read at 
   await store.createTask({ title: `Much${" ".repeat(500_000)}nothing`, description: "a".repeat(99_999) });
   expect(await call("list_tasks", { search: "nothing" })).toMatch(/nothing · Inbox$/);
   expect(await call("update_task", { task: "INB-1", append_to_description: "b" })).toBe(
-    "✗ The description has no room for that. Put less into it.",
+    "✗ The description has no room for that. Replace it with a shorter one, or put this into a new task or your report.",
   );
   expect(await call("update_task", { task: "INB-1", title: "Short" })).toContain("Updated INB-1");
 });
