@@ -34,6 +34,8 @@ const user = (text: string, more: object = {}) => ({
   message: { content: [{ type: "text", text }] },
   ...more,
 });
+/** What agents write for themselves, before the user's first message and after an answer. */
+const own = { type: "prompt_snapshot", text: "Rules. ".repeat(12_000) };
 const ended = { type: "assistant", message: { stop_reason: "end_turn" } };
 
 const claude = (id: string, entries: object[], minutesAgo = 0) =>
@@ -44,6 +46,7 @@ function codex(id: string, prompt: string, { turn = "task_complete", minutesAgo 
     `codex/sessions/2026/03/05/rollout-${id}.jsonl`,
     lines(
       { type: "session_meta", payload: { id, cwd: "/else/where", source: "cli", ...meta } },
+      own,
       { type: "response_item", payload: { type: "message", role: "user", content: [{ text: prompt }] } },
       { type: "event_msg", payload: { type: turn } },
     ),
@@ -55,7 +58,7 @@ const scan = (known: string[] = [], projects: Project[] = []) =>
   scanOtherSessions(projects, new Set(known), NOW);
 
 test("sessions that a person began in a terminal or an app are listed once, latest first", async () => {
-  claude("typed", [user("<command-name>"), user(" Fix\nthe  shop "), ended], 1);
+  claude("typed", [user("<command-name>"), user(" Fix\nthe  shop "), ended, own], 1);
   claude("in-sub-agent", [user("Look", { isSidechain: true })]);
   claude("by-program", [user("Look", { entrypoint: "sdk-ts" })]);
   claude("by-notice", [user("Done", { origin: { kind: "task-notification" } })]);
