@@ -29,12 +29,14 @@ export default async function agents(wanted: string[]) {
 async function install(agent: string, version: string): Promise<string | null> {
   const name = PACKAGES[agent]!;
   const folder = join(import.meta.dirname, "../dist/agents", `${agent}-${version}`);
-  const npm = process.env.npm_execpath ?? "npm/bin/npm-cli.js";
   // Claude Code's own script puts its program in place.
   const options = ["--global", "--prefix", folder, `--allow-scripts=${name}`, "--no-audit", "--no-fund"];
-  const { succeeded, output } = await runPackage([npm, "install", ...options, `${name}@${version}`], {
-    quiet: true,
-  });
+  const { succeeded, output } = await runPackage(
+    [process.env.npm_execpath!, "install", ...options, `${name}@${version}`],
+    {
+      quiet: true,
+    },
+  );
   if (!succeeded) console.error(output);
   return succeeded ? join(folder, "bin") : null;
 }

@@ -8,10 +8,14 @@ const known = new Set<string>();
 
 /** A window of tmux, as the user before it sees and uses it. */
 export class Terminal {
+  /** The one that opened last. */
+  static last: Terminal | null = null;
+
   readonly #id: string;
 
   private constructor(id: string) {
     this.#id = id;
+    Terminal.last = this;
   }
 
   /** The next one that the planner opens, or that `open` has opened. */

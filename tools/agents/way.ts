@@ -4,9 +4,10 @@ import { delimiter, join } from "node:path";
 import { setTimeout } from "node:timers/promises";
 import { pathWith } from "../../platform/path.ts";
 import { attentionOf, QUIET_MS } from "../../server/domain/attention.ts";
-import type { ActionResult, Agent, AppState, Session } from "../../server/domain/types.ts";
+import type { Agent, AppState, Session } from "../../server/domain/types.ts";
 import { sessionTokens, tokenTotal } from "../../server/domain/usage.ts";
 import { newFolder, startApp, stopApps } from "../../tests/app.ts";
+import { act, check, sumUp } from "./checks.ts";
 import { playModel, type Step } from "./model.ts";
 import { OWN_HOOK, setUp } from "./set-up.ts";
 import { Terminal } from "./terminal.ts";
@@ -62,52 +63,22 @@ const app = await startApp({
 const { store } = await import("../../server/store/facade.ts");
 const { scanOtherSessions, attachedConversations } = await import("../../server/sessions/outside.ts");
 
-let terminal: Terminal | null = null;
-let fellShort = 0;
-
-/** Waits until it is so. What isn't is told with what the agent's terminal shows. */
-async function check(what: string, isSo: () => Promise<unknown> | unknown, seconds = 30): Promise<void> {
-  const end = Date.now() + seconds * 1000;
-  let answer: unknown;
-  do {
-    answer = await isSo();
-    if (answer === true) return console.log(`  ✓ ${what}`);
-    await setTimeout(200);
-  } while (Date.now() < end);
-  fellShort++;
-  const shown =
-    terminal
-      ?.shown()
-      .split("\n")
-      .filter((line) => line.trim()) ?? [];
-  const problem = typeof answer === "string" ? answer : JSON.stringify(answer);
-  console.log([`  ✗ ${what}: ${problem}`, ...shown.slice(-20).map((line) => `      │ ${line}`)].join("\n"));
-}
-
-/** Does what the user would press, and tells when the planner refuses. */
-const act = (what: string, action: Promise<ActionResult>, says = "") =>
-  check(
-    what,
-    async () => {
-      const { ok, error, message = "" } = await action;
-      return ok ? message.includes(says) || message : error;
-    },
-    0,
-  );
-
 async function newTask(title: string) {
   const { key = "" } = await app.actions.createTaskAction({ title });
   const { id: taskId } = (await store.getTask(key))!;
   await app.actions.updateTaskAction(taskId, { folder: work });
   const session = async (): Promise<Session> => (await store.listSessions({ taskId }))[0]!;
   const events = async () => store.sessionEvents((await session()).id);
+  /** For what fell short. */
+  const said = async () => (await events()).map(({ kind, text }) => `${kind}: ${text.slice(0, 80)}`);
   return {
     taskId,
     session,
     events,
-    attention: async () => attentionOf(await events()),
-    /** For what fell short. */
-    said: async () => (await events()).map(({ kind, text }) => `${kind}: ${text.slice(0, 80)}`),
+    isBack: async () => (await session()).status === "finished" || said(),
+    isOver: async () => (await session()).status === "closed" || said(),
+    waits: async () => attentionOf(await events())?.kind === "waiting" || said(),
+    said,
   };
 }
 
@@ -119,7 +90,7 @@ const asksFor = (kind: string, text: string) => async () => {
 const answer = async (text: string) => app.actions.answerAskAction((await asks())[0]!.id, text);
 const heard = (text: string) => () =>
   model.heard.some(({ result }) => result.includes(text)) || model.heard.at(-1);
-const shows = (text: string) => () => terminal!.shown().includes(text);
+const shows = (text: string) => () => Terminal.last!.shown().includes(text);
 
 console.log(`${execFileSync(agent, ["--version"], { encoding: "utf8", stdio: "pipe" }).trim()}`);
 const { catalog } = await app.actions.taskModelsAction(agent, null);
@@ -132,7 +103,7 @@ await act("is connected", app.actions.connectAgentAction(agent));
 
 const paint = await newTask(`Paint "the" 'yard' & 100% of <it>`);
 await act("starts on a task", app.actions.startSessionAction(paint.taskId, agent));
-terminal = await Terminal.next();
+let terminal = await Terminal.next();
 if (!isClaude) {
   await check("has its user trust the planner's hooks", shows("Trust all and continue"));
   terminal.press("2", "Enter");
@@ -164,11 +135,15 @@ await act("is given the answer", answer("Blue"));
 await check("reads it", heard("Blue"));
 if (isClaude) {
   await check("has its own question shown", async () => {
-    return (await paint.attention())?.text.includes("Which green?") || paint.said();
+    return attentionOf(await paint.events())?.text.includes("Which green?") || paint.said();
   });
   terminal.press("Enter");
 }
-await check("hands the task back", async () => (await paint.session()).status === "finished" || paint.said());
+await check("hands the task back", paint.isBack);
+await check("has what it changed in its report", async () => {
+  const report = await store.latestSessionReport((await paint.session()).id);
+  return JSON.stringify(report?.diff).includes("two.txt") || report;
+});
 await check("reads that its session is over", heard("takes no more calls from this session"));
 await check(
   "has its tokens counted to the last one",
@@ -183,10 +158,7 @@ const { id: painting } = await paint.session();
 await act("is sent changes", app.actions.requestChangesAction(painting, "Make it red."));
 terminal = await Terminal.next();
 await check("reads them", heard("Make it red."));
-await check(
-  "hands the task back again",
-  async () => (await paint.session()).status === "finished" || paint.said(),
-);
+await check("hands the task back again", paint.isBack);
 await act("is resumed", app.actions.resumeSessionAction(painting), isClaude ? "" : "close it first");
 terminal = await Terminal.next();
 await check("shows what was said before", shows("Handed back."));
@@ -194,19 +166,15 @@ await check("shows what was said before", shows("Handed back."));
 const wash = await newTask("Wash the yard");
 await act("starts on another task", app.actions.startSessionAction(wash.taskId, agent));
 terminal = await Terminal.next();
-await check("waits for its user", async () => (await wash.attention())?.kind === "waiting" || wash.said());
+await check("waits for its user", wash.waits);
 await terminal.write("/exit");
-await check("ends", async () => (await wash.session()).status === "closed" || wash.said());
+await check("ends", wash.isOver);
 const { id: washing, cliSessionId } = await wash.session();
 await act("is resumed after its end", app.actions.resumeSessionAction(washing));
 terminal = await Terminal.next();
-await check("waits again", async () => (await wash.attention())?.kind === "waiting" || wash.said());
+await check("waits again", wash.waits);
 await setTimeout(QUIET_MS + 15_000);
-await check(
-  "may do so in silence",
-  async () => (await wash.attention())?.kind === "waiting" || wash.said(),
-  0,
-);
+await check("may do so in silence", wash.waits, 0);
 
 await terminal.write("/clear");
 await setTimeout(2000);
@@ -215,12 +183,12 @@ await check("begins a new conversation", async () => {
   return ((await wash.session()).cliSessionId !== cliSessionId && shows("Done.")()) || wash.session();
 });
 await terminal.write("/exit");
-await check("ends again", async () => (await wash.session()).status === "closed" || wash.said());
+await check("ends again", wash.isOver);
 await act("is resumed once more", app.actions.resumeSessionAction(washing));
 terminal = await Terminal.next();
 await check("goes on with the new conversation", () => shows("Is it clean?")() && !shows("With soap?")());
 
-terminal = await Terminal.open(work, `${agent} "What is planned?"`);
+await Terminal.open(work, `${agent} "What is planned?"`);
 await check(
   "lists a conversation begun outside, and no other",
   async () => {
@@ -229,6 +197,6 @@ await check(
   },
   60,
 );
-console.log(fellShort > 0 ? `  ${fellShort} fell short.` : "  All is as it should be.");
+const code = sumUp();
 await stopApps();
-process.exit(fellShort > 0 ? 1 : 0);
+process.exit(code);
