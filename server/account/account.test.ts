@@ -13,7 +13,7 @@ import { authState, computerAccessProblem } from "./connection.ts";
 import { deleteAccount, sendDeletionLink } from "./deletion.ts";
 import { changePassword, sendReset, setNewPassword } from "./password.ts";
 import { finishRoundTrip } from "./round-trip.ts";
-import { takeNext } from "./routing.ts";
+import { rememberNext, takeNext } from "./routing.ts";
 import { enterBackupCode, enterCode, signIn, signInWithGoogle, signUp } from "./sign-in.ts";
 import { signOut, signOutEverywhere } from "./sign-out.ts";
 
@@ -109,8 +109,9 @@ test("a reset link signs in and lets its owner choose another password, once", a
   expect(settle(await sendReset("nobody@example.com"))).toBe(
     "If an account uses nobody@example.com, we sent it a link to choose a new password.",
   );
+  rememberNext("/login/new-password");
   await signOut();
-  await signIn(email, "another lake, another lamp", "");
+  expect(settle(await signIn(email, "another lake, another lamp", ""))).toBe("/today");
   expect(settle(await setNewPassword(PASSWORD))).toBe(
     "Change your password in Settings, or ask for a new reset link.",
   );

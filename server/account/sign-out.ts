@@ -3,10 +3,13 @@ import { MODE } from "../process/mode.ts";
 import { requirePlannerAccess, supabase } from "./connection.ts";
 import { cutOffAgents } from "./cut-off.ts";
 import { refusedBy } from "./refusals.ts";
+import { rememberNext } from "./routing.ts";
 
 /** Ends the sign-in here, whatever the service says. */
 export async function signOut(): Promise<ActionResult> {
   const { endSignIn } = await import("./client.ts");
+  // What a link left for the window was for whoever leaves.
+  rememberNext(null);
   try {
     if (MODE === "desktop") cutOffAgents();
   } finally {
