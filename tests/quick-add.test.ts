@@ -1,6 +1,6 @@
 import type { Page, Route } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
-import { type App, startApp } from "./app.ts";
+import { type App, answersInput, startApp } from "./app.ts";
 
 let app: App;
 beforeAll(async () => {
@@ -134,6 +134,8 @@ test("an activity keeps its hour when its day changes, outlives its page and is 
   await page.reload();
   await page.getByText("Every Friday, 07:00–08:15").waitFor();
   await page.keyboard.type("!");
+  // This time the page comes back, as from another site.
+  await page.evaluate(() => window.dispatchEvent(new Event("pagehide")));
   await page.keyboard.press("Enter");
   await page.keyboard.press("Enter");
   await page.getByText("Saved Gym with Anna!").waitFor();
@@ -145,4 +147,7 @@ test("an activity keeps its hour when its day changes, outlives its page and is 
     weekly: true,
   };
   expect(sent).toEqual([[1, gym.start, edit, occurrence]]);
+  await page.reload();
+  await answersInput(page);
+  expect(await page.getByRole("dialog").count()).toBe(0);
 });

@@ -161,7 +161,7 @@ export function useNextPage(key: string, now: () => unknown, kept = storage): vo
     return () => {
       window.removeEventListener("pagehide", onHide);
       // A page that was about to go may have stayed.
-      kept().removeItem(key);
+      kept().removeItem(keyOf(key));
     };
   }, [key, kept]);
 }
