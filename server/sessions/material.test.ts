@@ -92,6 +92,9 @@ test("Claude Code works through the planner's server and tells it what it does",
   const { args } = await computer.start("claude", 2);
   expect(args.slice(-2)).toEqual(["--resume", session.cliSessionId]);
   await expect.poll(routes).toHaveLength(10);
+  expect((await computer.events(session.id)).at(-1)).toBe(
+    "waiting: Claude Code is waiting for you in its terminal",
+  );
 });
 
 test("Codex does the same by its own settings", async () => {
@@ -119,7 +122,10 @@ test("Codex does the same by its own settings", async () => {
     // The start script says so too, for a Codex that was ended by force.
     "ended",
   ]);
-  const { env } = await computer.start("codex", 2);
+  const { env, args } = await computer.start("codex", 2);
+  expect(args.find((arg) => arg.startsWith("hooks.PermissionRequest"))).toContain(
+    "statusMessage='Waiting for your answer in Tavrenly'",
+  );
   expect(new Set(heard.map(({ token }) => token))).toEqual(new Set([env.OMBRISK_TOKEN]));
   expect(computer.heard("get_task")).toEqual([expect.stringContaining(`Latest session: ${session.id}`)]);
   expect(computer.heard("PermissionRequest")).toEqual(["allowed"]);
