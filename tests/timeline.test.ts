@@ -1,6 +1,7 @@
 import type { Page, Request } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
-import { addDaysStr, fmtDay, todayStr } from "../server/domain/dates.ts";
+import { fmtDay } from "../server/domain/date-words.ts";
+import { addDaysStr, todayStr } from "../server/domain/dates.ts";
 import type { TaskInput } from "../server/store/contract.ts";
 import { type App, startApp } from "./app.ts";
 

@@ -1,7 +1,8 @@
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import { weekOf } from "../server/app/data/week.ts";
-import { addDaysStr, fmtDay, todayStr } from "../server/domain/dates.ts";
+import { fmtDay } from "../server/domain/date-words.ts";
+import { addDaysStr, todayStr } from "../server/domain/dates.ts";
 import type { TaskInput } from "../server/store/contract.ts";
 import { type App, startApp } from "./app.ts";
 

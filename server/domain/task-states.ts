@@ -1,5 +1,6 @@
 import { AGENT_LABEL } from "./agents.ts";
-import { dateOnly, dayDiff, fmtShort, parseLocal, timeOf, toDateStr } from "./dates.ts";
+import { fmtShort } from "./date-words.ts";
+import { dateOnly, dayDiff, parseLocal, timeOf, toDateStr } from "./dates.ts";
 import { type HeldOutcomes, holdsUp } from "./next-task.ts";
 import { isLiveSession } from "./sessions.ts";
 import { STATUS_LABEL, tasksById } from "./tasks.ts";

@@ -1,7 +1,8 @@
 "use client";
 
 import { useState } from "react";
-import { fmtShort, fmtTime } from "../../server/domain/dates.ts";
+import { fmtShort } from "../../server/domain/date-words.ts";
+import { fmtTime } from "../../server/domain/dates.ts";
 import { listOf, type Translator } from "../../server/domain/translate.ts";
 import type { ActionResult, DataCopy, DataSummary, LegacySummary } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";

@@ -1,7 +1,7 @@
 "use client";
 
 import { useState } from "react";
-import { fmtShort } from "../../server/domain/dates.ts";
+import { fmtShort } from "../../server/domain/date-words.ts";
 import {
   cleanPreference,
   cleanTopic,

@@ -3,7 +3,7 @@
 import Link from "next/link";
 import { type MouseEvent, type ReactNode, useEffect, useEffectEvent } from "react";
 import type { ShellData } from "../../server/app/data/shell.ts";
-import { fmtShort } from "../../server/domain/dates.ts";
+import { fmtShort } from "../../server/domain/date-words.ts";
 import { orderByIds } from "../../server/domain/order.ts";
 import { nextColor, projectColor } from "../../server/domain/palette.ts";
 import type { Area, Project } from "../../server/domain/types.ts";

@@ -1,6 +1,6 @@
 import type { ComponentProps } from "react";
 import { DOER_LABEL } from "../../server/domain/agents.ts";
-import { dueInfo } from "../../server/domain/dates.ts";
+import { dueInfo } from "../../server/domain/date-words.ts";
 import { REPEAT_LABEL, REPEATS } from "../../server/domain/repeat.ts";
 import { PRIORITY_LABEL, STATUS_LABEL } from "../../server/domain/tasks.ts";
 import type { Priority, Repeat, Task, TaskStatus } from "../../server/domain/types.ts";

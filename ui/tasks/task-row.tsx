@@ -4,7 +4,7 @@ import type { TaskContext } from "../../server/app/data/task-context.ts";
 import { AGENT_LABEL } from "../../server/domain/agents.ts";
 import { attentionOf, attentionWords } from "../../server/domain/attention.ts";
 import { isOpenTask } from "../../server/domain/counts.ts";
-import { dueInfo } from "../../server/domain/dates.ts";
+import { dueInfo } from "../../server/domain/date-words.ts";
 import { REPEAT_LABEL } from "../../server/domain/repeat.ts";
 import { isLiveSession } from "../../server/domain/sessions.ts";
 import { PRIORITY_LABEL } from "../../server/domain/tasks.ts";

@@ -1,5 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { addDaysStr, dateOnly, fmtDay, parseLocal, todayStr } from "../../domain/dates.ts";
+import { fmtDay } from "../../domain/date-words.ts";
+import { addDaysStr, dateOnly, parseLocal, todayStr } from "../../domain/dates.ts";
 import { askForFolder, type FolderApproval } from "../../sessions/folder-requests.ts";
 import type { TaskPatch } from "../../store/contract.ts";
 import { store } from "../../store/facade.ts";

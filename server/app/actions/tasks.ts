@@ -1,6 +1,7 @@
 import { errorText } from "../../device/failures.ts";
 import { folderProblem } from "../../device/folders.ts";
-import { addDaysStr, dateOnly, dayDiff, fmtDay, isDay, isTime } from "../../domain/dates.ts";
+import { fmtDay } from "../../domain/date-words.ts";
+import { addDaysStr, dateOnly, dayDiff, isDay, isTime } from "../../domain/dates.ts";
 import { newPlaces } from "../../domain/order.ts";
 import { withChanges, withListChanges } from "../../domain/text-changes.ts";
 import type { ActionResult, Task } from "../../domain/types.ts";

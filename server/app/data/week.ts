@@ -1,5 +1,6 @@
 import { isOpenTask } from "../../domain/counts.ts";
-import { addDaysStr, dateOnly, fmtShort, mondayOf, parseLocal, toDateStr } from "../../domain/dates.ts";
+import { fmtShort } from "../../domain/date-words.ts";
+import { addDaysStr, dateOnly, mondayOf, parseLocal, toDateStr } from "../../domain/dates.ts";
 import { isLiveSession } from "../../domain/sessions.ts";
 import { tasksById } from "../../domain/tasks.ts";
 import type { Translator } from "../../domain/translate.ts";

@@ -1,6 +1,7 @@
 import Link from "next/link";
 import { useRef } from "react";
-import { fmtDay, parseLocal } from "../../../server/domain/dates.ts";
+import { fmtDay } from "../../../server/domain/date-words.ts";
+import { parseLocal } from "../../../server/domain/dates.ts";
 import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { useLayer } from "../../shell/layers.ts";

@@ -3,7 +3,8 @@
 import { type ReactNode, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { MonthData } from "../../../server/app/data/month.ts";
 import { isOpenTask } from "../../../server/domain/counts.ts";
-import { dateOnly, fmtDay, parseLocal } from "../../../server/domain/dates.ts";
+import { fmtDay } from "../../../server/domain/date-words.ts";
+import { dateOnly, parseLocal } from "../../../server/domain/dates.ts";
 import type { Task } from "../../../server/domain/types.ts";
 import { ViewHeader } from "../../shell/heads.tsx";
 import { Diamond, Icon } from "../../shell/icons.tsx";

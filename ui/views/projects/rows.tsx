@@ -2,7 +2,7 @@ import Link from "next/link";
 import { type MouseEvent, memo, type ReactNode } from "react";
 import { DOER_LABEL } from "../../../server/domain/agents.ts";
 import type { AreaCounts, ProjectCounts } from "../../../server/domain/counts.ts";
-import { fmtShort } from "../../../server/domain/dates.ts";
+import { fmtShort } from "../../../server/domain/date-words.ts";
 import type { Area, Project } from "../../../server/domain/types.ts";
 import { actions } from "../../actions.ts";
 import { useAction } from "../../shell/action.ts";

@@ -1,4 +1,4 @@
-import { fmtShort } from "../../../server/domain/dates.ts";
+import { fmtShort } from "../../../server/domain/date-words.ts";
 import type { ProjectStats } from "../../../server/domain/project-targets.ts";
 import type { Project } from "../../../server/domain/types.ts";
 import { Icon } from "../../shell/icons.tsx";

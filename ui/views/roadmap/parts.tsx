@@ -1,6 +1,6 @@
 import Link from "next/link";
 import type { ComponentProps, CSSProperties } from "react";
-import { fmtDay, fmtShort } from "../../../server/domain/dates.ts";
+import { fmtDay, fmtShort } from "../../../server/domain/date-words.ts";
 import { projectColor } from "../../../server/domain/palette.ts";
 import type { Agent, Area, Doer, Project } from "../../../server/domain/types.ts";
 import { AreaMark, Diamond } from "../../shell/icons.tsx";

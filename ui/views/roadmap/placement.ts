@@ -1,4 +1,5 @@
-import { dateOnly, dayDiff, fmtShort } from "../../../server/domain/dates.ts";
+import { fmtShort } from "../../../server/domain/date-words.ts";
+import { dateOnly, dayDiff } from "../../../server/domain/dates.ts";
 import { projectColor } from "../../../server/domain/palette.ts";
 import type { ProjectStats } from "../../../server/domain/project-targets.ts";
 import type { Translator } from "../../../server/domain/translate.ts";

@@ -1,5 +1,6 @@
 import { type ReactNode, useLayoutEffect, useRef } from "react";
-import { addDaysStr, fmtShort, parseLocal } from "../../../server/domain/dates.ts";
+import { fmtShort } from "../../../server/domain/date-words.ts";
+import { addDaysStr, parseLocal } from "../../../server/domain/dates.ts";
 import { dayPos } from "../../../server/domain/day-axis.ts";
 import type { Area } from "../../../server/domain/types.ts";
 import { useTranslation } from "../../shell/language.tsx";

@@ -1,5 +1,5 @@
 import { memo } from "react";
-import { fmtDay } from "../../../server/domain/dates.ts";
+import { fmtDay } from "../../../server/domain/date-words.ts";
 import { useTranslation } from "../../shell/language.tsx";
 import { cx, Dot } from "../../shell/ui.tsx";
 import { useAddOnClick } from "../add-on-day.tsx";

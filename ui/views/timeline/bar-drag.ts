@@ -1,4 +1,5 @@
-import { addDaysStr, dateOnly, fmtDay, fmtShort } from "../../../server/domain/dates.ts";
+import { fmtDay, fmtShort } from "../../../server/domain/date-words.ts";
+import { addDaysStr, dateOnly } from "../../../server/domain/dates.ts";
 import type { DrawnTask, Span, TaskSpan } from "../../../server/domain/spans.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { TaskEdit } from "../task-edits.ts";

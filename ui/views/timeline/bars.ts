@@ -1,5 +1,6 @@
 import { isOpenTask } from "../../../server/domain/counts.ts";
-import { dateOnly, fmtDay, fmtShort, timeOf } from "../../../server/domain/dates.ts";
+import { fmtDay, fmtShort } from "../../../server/domain/date-words.ts";
+import { dateOnly, timeOf } from "../../../server/domain/dates.ts";
 import { DAYS } from "../../../server/domain/day-axis.ts";
 import { isLiveSession } from "../../../server/domain/sessions.ts";
 import type { DrawnTask, Run, Span, TaskSpan } from "../../../server/domain/spans.ts";

@@ -1,5 +1,6 @@
 import { memo } from "react";
-import { fmtDay, fmtHours } from "../../../server/domain/dates.ts";
+import { fmtDay } from "../../../server/domain/date-words.ts";
+import { fmtHours } from "../../../server/domain/dates.ts";
 import type { DayLoads } from "../../../server/domain/timeline.ts";
 import type { Language } from "../../../server/domain/types.ts";
 import { useTranslation } from "../../shell/language.tsx";

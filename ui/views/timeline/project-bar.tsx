@@ -1,4 +1,4 @@
-import { fmtShort } from "../../../server/domain/dates.ts";
+import { fmtShort } from "../../../server/domain/date-words.ts";
 import { DAYS, dayPos } from "../../../server/domain/day-axis.ts";
 import { isVisible, type Span } from "../../../server/domain/spans.ts";
 import type { Translator } from "../../../server/domain/translate.ts";

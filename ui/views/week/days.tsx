@@ -1,5 +1,6 @@
 import { memo, useState } from "react";
-import { dateOnly, fmtDay, parseLocal, timeOf } from "../../../server/domain/dates.ts";
+import { fmtDay } from "../../../server/domain/date-words.ts";
+import { dateOnly, parseLocal, timeOf } from "../../../server/domain/dates.ts";
 import { blockMinutes } from "../../../server/domain/planner.ts";
 import type { Task } from "../../../server/domain/types.ts";
 import { AgentIcon, Icon } from "../../shell/icons.tsx";

@@ -1,4 +1,5 @@
-import { fmtDay, hhmm, minutesOf } from "../../../server/domain/dates.ts";
+import { fmtDay } from "../../../server/domain/date-words.ts";
+import { hhmm, minutesOf } from "../../../server/domain/dates.ts";
 import { blockMinutes } from "../../../server/domain/planner.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { Task } from "../../../server/domain/types.ts";

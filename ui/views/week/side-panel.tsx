@@ -1,7 +1,8 @@
 import Link from "next/link";
 import { memo, useState } from "react";
 import type { WeekData } from "../../../server/app/data/week.ts";
-import { fmtDay, fmtHours, fmtShort } from "../../../server/domain/dates.ts";
+import { fmtDay, fmtShort } from "../../../server/domain/date-words.ts";
+import { fmtHours } from "../../../server/domain/dates.ts";
 import { blockMinutes } from "../../../server/domain/planner.ts";
 import type { Task } from "../../../server/domain/types.ts";
 import type { WeekPlan } from "../../../server/domain/week.ts";

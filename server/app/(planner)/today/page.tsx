@@ -1,6 +1,7 @@
 import { pack } from "../../../../ui/shell/packed.ts";
 import { TaskList } from "../../../../ui/tasks/task-list.tsx";
-import { fmtDay, todayStr } from "../../../domain/dates.ts";
+import { fmtDay } from "../../../domain/date-words.ts";
+import { todayStr } from "../../../domain/dates.ts";
 import { store } from "../../../store/facade.ts";
 import { pagePlan } from "../../data/page-plan.ts";
 import { taskContext } from "../../data/task-context.ts";

@@ -4,7 +4,7 @@ import { ProjectFolderChip } from "../../../../../ui/sessions/project-folder-chi
 import { Icon } from "../../../../../ui/shell/icons.tsx";
 import { pack } from "../../../../../ui/shell/packed.ts";
 import { TaskList } from "../../../../../ui/tasks/task-list.tsx";
-import { fmtShort } from "../../../../domain/dates.ts";
+import { fmtShort } from "../../../../domain/date-words.ts";
 import { addUse, agentUseShort, hasUse, NO_USE, sessionUse } from "../../../../domain/usage.ts";
 import { store } from "../../../../store/facade.ts";
 import { pagePlan } from "../../../data/page-plan.ts";
