@@ -64,6 +64,14 @@ test("a sign-in that can't be verified says so, and opens no plan", async () => 
   await expect(usesCloud()).rejects.toThrow("Your Tavrenly sign-in could not be read.");
 });
 
+test("on a computer whose clock is slow, a sign-in is renewed once the service takes its token no more", async () => {
+  const { stored } = await account.signIn({ expired: true });
+  const session = JSON.parse(stored["sb-127-auth-token"]);
+  session.expires_at += 600;
+  writeFileSync(file(), JSON.stringify({ "sb-127-auth-token": JSON.stringify(session) }));
+  expect((await requirePlannerAccess()).user.id).toBe(session.user.id);
+});
+
 test("what ends with a sign-in on this computer is told, and its file goes", async () => {
   const told: string[] = [];
   signInNews.listen((change) => told.push(change));

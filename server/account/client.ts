@@ -5,6 +5,7 @@ import { agentToken } from "./agent-token.ts";
 import { desktopClient, endKeptSignIn, keptSignIn } from "./desktop-client.ts";
 import { NotSignedIn, UNVERIFIED } from "./not-signed-in.ts";
 import { CLIENT_OPTIONS, inTime, supabaseConfig } from "./service.ts";
+import { timed } from "./service-clock.ts";
 
 const ofRequest = () => import("./web-client.ts");
 
@@ -52,10 +53,11 @@ const ESCAPE = /\\(?:u0000|ud[89a-f][0-9a-f]{2}|.)/g;
 /** Postgres refuses a row when a text in it holds U+0000 or half an emoji. */
 const sendClean: typeof fetch = (address, request) => {
   const body = request?.body;
-  return fetch(String(address).replaceAll("%00", ""), {
+  const clean = {
     ...request,
     ...(typeof body === "string" && {
       body: body.replace(ESCAPE, (sequence) => (sequence.length > 2 ? "" : sequence)),
     }),
-  });
+  };
+  return timed(() => fetch(String(address).replaceAll("%00", ""), clean));
 };

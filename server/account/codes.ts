@@ -2,6 +2,7 @@ import type { SupabaseClient } from "@supabase/supabase-js";
 import { byText } from "../domain/text.ts";
 import { type AuthState, readAuthState } from "./connection.ts";
 import { isPassing, reasonOf } from "./refusals.ts";
+import { timeHere } from "./service-clock.ts";
 
 const CODE_METHODS = ["totp", "mfa/totp", "webauthn", "mfa/webauthn"];
 const FRESH_MS = 240_000;
@@ -44,5 +45,5 @@ export function codeFreshUntil(state: AuthState | null): number | null {
     .filter(({ method, timestamp }) => CODE_METHODS.includes(method) && Number.isFinite(timestamp))
     .map(({ timestamp }) => timestamp);
   const latest = Math.max(0, ...times);
-  return latest ? latest * 1000 + FRESH_MS : null;
+  return latest ? timeHere(latest * 1000) + FRESH_MS : null;
 }

@@ -70,7 +70,7 @@ function claimsOf(token: string): Claims | null {
 /** Whose sign-in this computer keeps, as the service knows them, with what the token claims. Null without one. */
 export const keptSignIn = () => inTime(verify());
 
-async function verify() {
+async function verify(isRenewed = false) {
   const asked = current();
   const { auth } = asked.client;
   const { data, error } = await auth.getSession();
@@ -87,6 +87,11 @@ async function verify() {
 
   const answer = await auth.getUser(data.session.access_token);
   if (isAuthSessionMissingError(answer.error)) return null;
+  // By a clock that is slow it would still hold for some minutes.
+  if (isAuthApiError(answer.error) && answer.error.code === "bad_jwt" && !isRenewed) {
+    await auth.refreshSession();
+    return verify(true);
+  }
   if (isAuthApiError(answer.error) && answer.error.code === "user_not_found") {
     await endKeptSignIn();
     return null;

@@ -55,7 +55,9 @@ export async function startCloud({ delay = 0, port = 0, onMail = () => {}, ...gi
     requests.push(request);
     if (delay) await pause(delay);
     const { status, headers, body } = await answer(incoming);
-    outgoing.writeHead(status, { "Content-Type": "application/json", ...headers });
+    // The database goes by the same clock, which tests turn.
+    const now = new Date().toUTCString();
+    outgoing.writeHead(status, { "Content-Type": "application/json", Date: now, ...headers });
     outgoing.end(typeof body === "object" ? JSON.stringify(body) : body);
     request.ended = performance.now();
   });

@@ -1,3 +1,4 @@
+import { serviceTime } from "../../account/service-clock.ts";
 import { noteDisplaysOf } from "../../device/note-displays.ts";
 import { cleanDeviceName } from "../../domain/computers.ts";
 import type { Device } from "../../domain/types.ts";
@@ -69,10 +70,10 @@ async function change(deviceId: string, columns: Columns): Promise<void> {
 }
 
 export const updateDeviceRow: StoreFacade["updateDeviceRow"] = (deviceId, patch) =>
-  change(deviceId, deviceChange(patch));
+  change(deviceId, { ...deviceChange(patch), ...(patch.lastSeen && { last_seen_at: serviceTime() }) });
 
 export const saveDeviceTools: StoreFacade["saveDeviceTools"] = (deviceId, tools) =>
-  change(deviceId, { agents: reportedTools(tools), checked_at: new Date().toISOString() });
+  change(deviceId, { agents: reportedTools(tools), checked_at: serviceTime() });
 
 export const getTaskNoteDisplays: StoreFacade["getTaskNoteDisplays"] = async (deviceId) => {
   const cloud = await cloudClient();

@@ -2,6 +2,7 @@ import type { SupabaseClient } from "@supabase/supabase-js";
 import { accountRows } from "../../account/client.ts";
 import { authState, canUsePlanner } from "../../account/connection.ts";
 import { isNotSignedIn, NotSignedIn } from "../../account/not-signed-in.ts";
+import { timeHere } from "../../account/service-clock.ts";
 import { isUuid as isSmallUuid } from "../../device/random-id.ts";
 import { MODE } from "../../process/mode.ts";
 import type { Columns, Table } from "../records/table.ts";
@@ -102,7 +103,7 @@ export function recordOf<Rec>(table: Table<Rec>, row: Columns): Rec {
   for (const [field, column] of Object.entries<string>(table.columns)) {
     const value = row[column] ?? null;
     const isTime = column.endsWith("_at") && TIME.test(String(value));
-    rec[field] = isTime ? new Date(String(value)).toISOString() : value;
+    rec[field] = isTime ? new Date(timeHere(Date.parse(String(value)))).toISOString() : value;
   }
   return rec as Rec;
 }

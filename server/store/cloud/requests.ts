@@ -1,3 +1,4 @@
+import { serviceTime } from "../../account/service-clock.ts";
 import { cut } from "../../domain/text.ts";
 import type { FolderRequest, LaunchRequest } from "../../domain/types.ts";
 import type { StoreFacade } from "../contract.ts";
@@ -26,7 +27,7 @@ export const listLaunchRequests: StoreFacade["listLaunchRequests"] = async (filt
   if (deviceId) requests = requests.eq("device_id", deviceId);
   if (status) requests = requests.in("status", status);
   if (taskId !== undefined) requests = requests.eq("task_id", taskId);
-  if (since) requests = requests.gte("requested_at", since);
+  if (since) requests = requests.gte("requested_at", serviceTime(Date.parse(since)));
   return (await rowsOf(requests.order("requested_at", NEWEST_FIRST).limit(limit))).map(launchRequestIn);
 };
 
@@ -41,7 +42,6 @@ export const settleLaunchRequest: StoreFacade["settleLaunchRequest"] = async (id
   const cloud = await cloudClient();
   const columns = {
     status,
-    decided_at: new Date().toISOString(),
     session_id: outcome.sessionId ?? null,
     note: noteOf(outcome.note),
   };
@@ -76,7 +76,7 @@ const MINUTE = 60_000;
 
 export const listTaskNoteRequests: StoreFacade["listTaskNoteRequests"] = async (deviceId) => {
   const cloud = await cloudClient();
-  const since = new Date(Date.now() - 10 * MINUTE).toISOString();
+  const since = serviceTime(Date.now() - 10 * MINUTE);
   const requests = cloud.from("task_note_requests").select().eq("device_id", deviceId);
   const rows = await rowsOf(
     requests.gte("requested_at", since).order("requested_at", NEWEST_FIRST).limit(40),

@@ -1,3 +1,4 @@
+import { serviceTime } from "../../account/service-clock.ts";
 import type { Session, SessionAsk, SessionEvent } from "../../domain/types.ts";
 import type { StoreFacade } from "../contract.ts";
 import { ANSWERED, ASKS, askOf, newAsk } from "../records/ask.ts";
@@ -94,7 +95,8 @@ const askIn = (row: Columns): SessionAsk => askOf(recordOf(ASKS, row));
 
 export const createAsk: StoreFacade["createAsk"] = async (input) => {
   const cloud = await cloudClient();
-  return askIn((await rowOf(cloud.from("session_asks").insert(newAsk(input)).select(ASK).single()))!);
+  const ask = newAsk({ ...input, expiresAt: serviceTime(Date.parse(input.expiresAt)) });
+  return askIn((await rowOf(cloud.from("session_asks").insert(ask).select(ASK).single()))!);
 };
 
 export const getAsk: StoreFacade["getAsk"] = async (askId) => {

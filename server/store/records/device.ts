@@ -87,13 +87,12 @@ export function reportedTools(tools: Record<Agent, AgentTools>): Columns {
 }
 
 export function deviceChange(patch: DeviceRowPatch): Columns {
-  const { name, remoteStart, remoteCode, lastSeen, appVersion, otherSessions } = patch;
+  const { name, remoteStart, remoteCode, appVersion, otherSessions } = patch;
   const cleanName = cleanDeviceName(name ?? "");
   return {
     ...(cleanName && { name: cleanName }),
     ...(remoteStart && { remote_start: remoteStart }),
     ...(typeof remoteCode === "boolean" && { remote_code: remoteCode }),
-    ...(lastSeen && { last_seen_at: new Date().toISOString() }),
     ...(appVersion && appVersionOk(appVersion) && { app_version: appVersion }),
     ...(otherSessions && { other_sessions: otherSessionsOf(otherSessions) }),
   };
