@@ -41,6 +41,22 @@ parser.parsers.push({
     daysAfter(mondayOf(refDate), 7 + WEEKDAYS.indexOf(weekday.slice(0, 3).toLowerCase())),
 });
 
+// "Pay rent by the 1st", but not "on the 2nd floor".
+const DAY_ALONE =
+  /(?<=\b(?:on|by|until|till|before) the )(\d{1,2})(?:st|nd|rd|th)(?=\s*(?:$|[_,.;:!?)])| at \d)/i;
+parser.parsers.push({
+  pattern: () => DAY_ALONE,
+  extract({ refDate }, [, figures]) {
+    const day = Number(figures);
+    if (day < 1 || day > 31) return null;
+    for (let month = refDate.getMonth() + (day < refDate.getDate() ? 1 : 0); ; month++) {
+      const found = new Date(refDate.getFullYear(), month, day);
+      // Not every month has so many.
+      if (found.getDate() === day) return daysAfter(found, 0);
+    }
+  },
+});
+
 // Alone 10-12 could be pages. After a day it can only be hours.
 const HOURS = new RegExp(
   `(?<=(?:day|tomorrow|mon|tue|wed|thu|fri|sat|sun) )(\\d{1,2})-(\\d{1,2})(?![\\w:.-]| ${MONTH})`,

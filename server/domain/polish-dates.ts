@@ -90,7 +90,7 @@ const POLISH_PHRASE = new RegExp(
     `(?<=(?<!\\p{L})(?:do|na|od|przed|termin) )(?<dueDay>${DAY_OF_MONTH})(?! ?(?:do|[-–%]|\\.?\\d))(?:\\.$)?`,
     `(?<=(?<!\\p{L})za (?:\\S+ )?(?:${longestFirst(Object.keys(POLISH_UNITS))}) )(?<since>od)(?= (?:${DATE_WORD}|\\d))`,
     `we? (?:(?:ten|t[eęąo]|najbliższ\\p{L}+|każd\\p{L}+) )?(?:(?<inDay>${DATE_WORD})|(?<inMonth>${longestFirst(Object.keys(MONTHS_AFTER_IN))}))`,
-    `(?:we? )?${NEXT} (?<next>tydzień|tydzien|tygodniu|${DATE_WORD})`,
+    `(?:we? )?${NEXT} (?<next>tydzień|tydzien|tygodniu|miesi[ąa]cu|${DATE_WORD})`,
     `(?:o (?:godzinie )?|(?:o )?godz(?:\\. ?| ))(?<time>${TIME})(?: (?<half>${longestFirst(Object.keys(HALVES))}))?(?! \\p{L}+[ae]ch(?!\\p{L}))`,
     `(?:od )?(?<firstDay>${DAY_OF_MONTH})(?: do | ?[-–] ?)(?<lastDay>${DAY_OF_MONTH})`,
     `od (?<fromDay>(?:\\d{1,2} )?(?:${DATE_WORD})) do (?<toDay>(?:\\d{1,2} )?(?:${DATE_WORD}))`,
@@ -154,7 +154,9 @@ function inEnglish(said: Record<string, string | undefined>): string {
   if (said.firstDay) return `${monthFirst(said.firstDay)} to ${monthFirst(said.lastDay!)}`;
   if (said.fromDay) return `${said.fromDay} to ${said.toDay}`.replace(/\p{L}+/gu, englishOf);
   if (said.endOf) return `end of ${/^mies/i.test(said.endOf) ? "month" : englishOf(said.endOf)}`;
-  if (said.next) return `next ${/^tyg|^tyd/i.test(said.next) ? "week" : englishOf(said.next)}`;
+  if (said.next) {
+    return `next ${/^ty[gd]/i.test(said.next) ? "week" : /^mies/i.test(said.next) ? "month" : englishOf(said.next)}`;
+  }
   if (said.inMonth) return MONTHS_AFTER_IN[said.inMonth.toLowerCase()]!;
   return englishOf(said.inDay ?? said.word ?? "");
 }
