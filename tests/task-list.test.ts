@@ -59,6 +59,19 @@ test("a ticked row stays until the hand has left it, and no other comes to lie w
   await expect.poll(() => titles(page)).toEqual(["Air"]);
 });
 
+test("whoever finishes tasks by key goes on with what is left to do", async () => {
+  for (const title of ["Iron", "Fold"]) await add({ title, dueDate: todayStr() });
+  await add({ title: "Rest", plannedDate: todayStr(), priority: 1 });
+  const page = await app.open("/today");
+  await row(page, "Iron").locator(".tick").focus();
+  for (const next of ["Fold", "Rest"]) {
+    await press(page, "Space");
+    await row(page, next).locator(".tick:focus").waitFor();
+  }
+  const finished = page.locator(".task-row.closed .title");
+  await expect.poll(() => finished.allTextContents()).toEqual(["Iron", "Fold"]);
+});
+
 test("the display chosen in one window shows in the others", async () => {
   const areaId = "health";
   await add({ title: "Step 10", areaId, labels: ["run", "Bike"] });

@@ -154,6 +154,7 @@ export function useNextPage(key: string, now: () => unknown, kept = storage): vo
   const keep = useEffectEvent(() => {
     const left = now();
     if (left) kept().setItem(keyOf(key), JSON.stringify(left));
+    else kept().removeItem(keyOf(key));
   });
   useEffect(() => {
     const onHide = () => keep();

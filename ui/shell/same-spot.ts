@@ -1,10 +1,13 @@
 import { type MouseEvent, useCallback, useEffect, useState } from "react";
 import { useLatest } from "./use-latest.ts";
 
-type Click<Thing> = { x: number; y: number; thing: Thing | null };
+type Click<Thing> = { x: number; y: number; at: number; thing: Thing | null };
 
 /** A hand that rests moves the pointer by no more, in pixels. */
 const REST = 4;
+
+/** A finger doesn't rest. Only taps that follow each other this soon, in milliseconds, mean the same. */
+const TAPS = 1_000;
 
 /**
  * A click may take its thing away from under the pointer. Until the pointer moves, another click means the same thing,
@@ -40,10 +43,13 @@ export function useSameSpot<Thing>(act: (thing: Thing) => void) {
     pressed: last?.thing ?? null,
     press,
     onClickCapture(click: MouseEvent) {
-      const { clientX: x, clientY: y, detail } = click;
+      const { clientX: x, clientY: y, timeStamp: at, detail } = click;
       // A key clicks too, nowhere.
       if (detail === 0) return;
-      if (!last?.thing || Math.hypot(x - last.x, y - last.y) > REST) return setLast({ x, y, thing: null });
+      const isTap = (click.nativeEvent as PointerEvent).pointerType === "touch";
+      const isSame = last && Math.hypot(x - last.x, y - last.y) <= REST && !(isTap && at - last.at > TAPS);
+      setLast({ x, y, at, thing: isSame ? last.thing : null });
+      if (!isSame || !last.thing) return;
       click.stopPropagation();
       click.preventDefault();
       latest.current(last.thing);

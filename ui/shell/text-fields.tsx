@@ -88,7 +88,8 @@ export function Remove({
         "-my-0.5 size-small opacity-0 focus-visible:opacity-100 group-hover:opacity-100 pointer-coarse:opacity-100",
         className,
       )}
-      onClick={onClick}
+      // The second of a double click hits what comes after the removed one.
+      onClick={({ detail }) => detail < 2 && onClick()}
     >
       <Icon name="x" size={14} />
     </IconButton>

@@ -17,8 +17,9 @@ test.each<[what: string, before: Ids, now: Ids, shown: Ids]>([
     "finished",
     { todo: [1, 2, 3], done: [9] },
     { todo: [1, 3], done: [2, 9] },
-    { todo: [1, 2, 3], done: [9] },
+    { todo: [1, 2, 3], done: [2, 9] },
   ],
+  ["taken up again", { todo: [1], done: [2, 9] }, { todo: [1, 2], done: [9] }, { todo: [1], done: [2, 9] }],
   ["sorted to the end", { due: [1, 2, 3] }, { due: [1, 3, 2] }, { due: [1, 2, 3] }],
   ["the last of its group", { a: [1], b: [2], c: [3] }, { a: [1], c: [3] }, { a: [1], b: [2], c: [3] }],
   [

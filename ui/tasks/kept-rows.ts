@@ -26,7 +26,8 @@ function keep(next: readonly Kept[]) {
 
 /** Changes a task by its row or its panel, which both have its id as `data-task`. */
 export function changeTask(id: number, changes: Partial<Task>) {
-  keep([...kept.filter((one) => one.id !== id), { id, changes }]);
+  const earlier = kept.find((one) => one.id === id)?.changes;
+  keep([...kept.filter((one) => one.id !== id), { id, changes: { ...earlier, ...changes } }]);
   return actions.updateTaskAction(id, changes);
 }
 
@@ -76,13 +77,20 @@ function onFocus({ target }: FocusEvent) {
   keep(kept.filter((one) => isOn(target, one)));
 }
 
-/** Whoever ticks tasks by key goes on with the next: the focus would be lost with its row. */
-function goOnToNext() {
+/**
+ * Whoever ticks tasks by key goes on with the next: the focus would be lost with its row. What is finished already isn't
+ * next, or one more key press would take it up again.
+ */
+function goOnToNext({ id, changes }: Kept) {
   const tick = document.activeElement;
-  if (!tick?.matches(".tick:focus-visible")) return;
+  if (!tick?.matches(`[data-task="${id}"] > .tick:focus-visible`)) return;
   const ticks = [...document.querySelectorAll<HTMLElement>(".rows .tick")];
+  const isFinishing = changes.status === "done";
   isGoingOn = true;
-  ticks[ticks.indexOf(tick as HTMLElement) + 1]?.focus();
+  ticks
+    .slice(ticks.indexOf(tick as HTMLElement) + 1)
+    .find((next) => (next.closest(".closed") === null) === isFinishing)
+    ?.focus();
   isGoingOn = false;
   keep(kept.slice(-1));
 }
@@ -98,7 +106,10 @@ function placeBehind<Item>(before: Item[], now: Item[], idOf: (item: Item) => un
   return ids.indexOf(before.map(idOf).findLast((id) => ids.includes(id))) + 1;
 }
 
-/** Puts a kept task where it was before it was changed, and only there. */
+/**
+ * Puts a kept task where it was before it was changed. Where it belongs now it shows too if that is further down, where
+ * it moves nothing under the hand: "Done 1" isn't empty.
+ */
 export function withKept<Of extends Group>(
   shown: Shown<Of>[],
   before: Shown<Of>[],
@@ -113,10 +124,14 @@ export function withKept<Of extends Group>(
     const place = placeBehind(before.slice(0, at), all, (one) => one.group.id);
     all.splice(place, 0, { group: { ...group, tasks: [] }, rows: [] });
   });
-  return all.map(({ group, rows }) => {
-    const others = rows.filter((task) => !isKept(task));
-    const earlier = before.find((other) => other.group.id === group.id)?.rows ?? [];
+  const earlierIn = ({ group }: Shown<Of>) => before.find((other) => other.group.id === group.id)?.rows ?? [];
+  const last = all.findLastIndex((one) => earlierIn(one).some(isKept));
+  return all.map((one, index) => {
+    const { group, rows } = one;
+    const earlier = earlierIn(one);
     const at = earlier.findIndex(isKept);
+    if (at < 0 && index > last) return one;
+    const others = rows.filter((task) => !isKept(task));
     if (at < 0) return { group, rows: others };
     const place = placeBehind(earlier.slice(0, at), others, (task) => task.id);
     return { group, rows: others.toSpliced(place, 0, now ?? { ...earlier[at]!, ...changes }) };
@@ -145,16 +160,15 @@ export function useKeptRows<Of extends Group>(groups: Of[]): Shown<Of>[] {
   if (now.length !== before.size || now.some(({ id }) => !before.has(id)))
     setBefore(new Map(now.map(({ id }) => [id, before.get(id) ?? shown])));
 
-  const latest = now.at(-1)?.id;
+  const latest = now.at(-1);
   const placeOf = (tasks: Task[]) =>
     tasks
-      .filter(({ id }) => id === latest || !now.some((one) => one.id === id))
-      .findIndex(({ id }) => id === latest);
-  const hasLeft =
-    latest !== undefined && shown.some(({ group, rows }) => placeOf(rows) !== placeOf(group.tasks));
-  // biome-ignore lint/correctness/useExhaustiveDependencies: one after the other may have left
+      .filter(({ id }) => id === latest?.id || !now.some((one) => one.id === id))
+      .findIndex(({ id }) => id === latest?.id);
+  const hasLeft = shown.some(({ group, rows }) => placeOf(rows) !== placeOf(group.tasks));
   useLayoutEffect(() => {
-    if (hasLeft) goOnToNext();
+    // Some finished tasks stay where they are. Who presses the key again means the next one all the same.
+    if (latest && (hasLeft || latest.changes.status === "done")) goOnToNext(latest);
   }, [hasLeft, latest]);
   return shown;
 }

@@ -10,7 +10,6 @@ import { AreaMark, Icon } from "../shell/icons.tsx";
 import { useAddition } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { isWriting, leaveField, useEscape } from "../shell/layers.ts";
-import { useSameSpot } from "../shell/same-spot.ts";
 import { AddField, Remove } from "../shell/text-fields.tsx";
 import { cx, IconButton } from "../shell/ui.tsx";
 import { DeletedTask, useLeftWords } from "./deleted-task.tsx";
@@ -152,9 +151,6 @@ function Subtasks({ task, action: { run } }: PartProps) {
   const addition = useAddition(`${textsOf(task)} sub-task`, run, (title) =>
     actions.addSubtaskAction(task.id, title),
   );
-  const { press: remove, onClickCapture } = useSameSpot((id: number) => {
-    if (task.subtasks.some((step) => step.id === id)) run(() => actions.deleteSubtaskAction(id));
-  });
   const done = task.subtasks.filter((step) => step.done).length;
   return (
     <>
@@ -171,7 +167,7 @@ function Subtasks({ task, action: { run } }: PartProps) {
           </>
         )}
       </h3>
-      <ul onClickCapture={onClickCapture}>
+      <ul>
         {task.subtasks.map((step) => (
           <li key={step.id} className={cx("sub-task group", step.done && "closed")}>
             <Tick
@@ -181,7 +177,10 @@ function Subtasks({ task, action: { run } }: PartProps) {
             <span className="title min-w-0 flex-1 truncate" title={step.title}>
               {step.title}
             </span>
-            <Remove label={t("Delete sub-task")} onClick={() => remove(step.id)} />
+            <Remove
+              label={t("Delete sub-task")}
+              onClick={() => run(() => actions.deleteSubtaskAction(step.id))}
+            />
           </li>
         ))}
       </ul>

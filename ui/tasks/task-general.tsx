@@ -11,7 +11,6 @@ import { Choice, FieldRow, Value } from "../shell/fields.tsx";
 import { AreaMark, Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
 import { useAddition } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
-import { useSameSpot } from "../shell/same-spot.ts";
 import { AddField } from "../shell/text-fields.tsx";
 import { cx } from "../shell/ui.tsx";
 import { AgentFields } from "./agent-fields.tsx";
@@ -222,19 +221,18 @@ function Labels({ task, action: { run } }: Pick<PartProps, "task" | "action">) {
     show(next);
     return actions.updateTaskAction(task.id, { labels: next }, { labels, createdAt: task.createdAt });
   };
-  const { press: remove, onClickCapture } = useSameSpot((label: string) => {
-    if (labels.includes(label)) run(() => save(labels.filter((other) => other !== label)));
-  });
+  const remove = (label: string) => run(() => save(labels.filter((other) => other !== label)));
   const addition = useAddition(`${textsOf(task)} label`, run, (typed) => save(withLabel(labels, typed)));
   return (
-    <div className="value h-auto min-h-control flex-wrap gap-y-1 py-1" onClickCapture={onClickCapture}>
+    <div className="value h-auto min-h-control flex-wrap gap-y-1 py-1">
       {labels.map((label) => (
         <button
           key={label}
           type="button"
           className="label max-w-full hover:bg-hover"
           title={t("Remove label")}
-          onClick={() => remove(label)}
+          // The second of a double click hits the next label.
+          onClick={({ detail }) => detail < 2 && remove(label)}
         >
           <span className="truncate">{label}</span>
         </button>

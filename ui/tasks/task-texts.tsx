@@ -8,7 +8,6 @@ import { VerdictIcon } from "../shell/icons.tsx";
 import { useAddition, useDraft } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { InlineMarkdown } from "../shell/markdown.tsx";
-import { useSameSpot } from "../shell/same-spot.ts";
 import { AddField, GrowingText, Remove } from "../shell/text-fields.tsx";
 import { cx } from "../shell/ui.tsx";
 import { MarkdownEditor } from "./markdown-editor.tsx";
@@ -90,9 +89,6 @@ export function DoneWhen({ task, report, action: { run } }: PartProps) {
   const addition = useAddition(`${textsOf(task)} done when`, run, (typed) =>
     save((before) => [...before, typed.trim()]),
   );
-  const { press: remove, onClickCapture } = useSameSpot((text: string) => {
-    if (items.includes(text)) run(() => save((before) => withItem(before, text, "")));
-  });
   const met = items.filter((item) => answerTo(item, criteria)?.verdict === "met").length;
   return (
     <>
@@ -102,7 +98,7 @@ export function DoneWhen({ task, report, action: { run } }: PartProps) {
           <span className="aside">{t("{0} of {1} met", [met, items.length])}</span>
         )}
       </h3>
-      <ul onClickCapture={onClickCapture}>
+      <ul>
         {followed.map(({ id, text }) => (
           <DoneWhenItem
             key={id}
@@ -111,7 +107,6 @@ export function DoneWhen({ task, report, action: { run } }: PartProps) {
             answer={criteria && (answerTo(text, criteria) ?? "none")}
             run={run}
             save={(typed) => save((before) => withItem(before, text, typed))}
-            remove={() => remove(text)}
           />
         ))}
       </ul>
@@ -134,10 +129,9 @@ type ItemProps = {
   run: PartProps["action"]["run"];
   /** Nothing takes the item out. */
   save: (typed: string) => Promise<ActionResult>;
-  remove: () => void;
 };
 
-function DoneWhenItem({ field, item, answer, run, save, remove }: ItemProps) {
+function DoneWhenItem({ field, item, answer, run, save }: ItemProps) {
   const t = useTranslation();
   const draft = useDraft(field, item, run, (typed) => (typed.trim() === item ? undefined : save(typed)));
   const said = answer === "none" ? undefined : answer;
@@ -154,7 +148,7 @@ function DoneWhenItem({ field, item, answer, run, save, remove }: ItemProps) {
           </p>
         )}
       </div>
-      <Remove label={t("Remove this item")} onClick={remove} />
+      <Remove label={t("Remove this item")} onClick={() => run(() => save(""))} />
     </li>
   );
 }

@@ -133,13 +133,12 @@ function OrderRow({ item, place, count, keepsLinkRoom, isMoving, selectedId, onP
           {after}
         </span>
         {/* In columns where there is room for them, else in what the title leaves. */}
-        <StateText
-          state={state}
-          className="relative z-1 flex-1 text-right @max-xs/view:hidden min-[1360px]:w-52.5 min-[1360px]:flex-none"
-        />
+        <span className="whole relative z-1 flex-1 @max-xs/view:hidden min-[1360px]:w-52.5 min-[1360px]:flex-none">
+          <StateText state={state} className="w-17 flex-1 text-right" />
+        </span>
       </button>
       {keepsLinkRoom && (
-        <span className="relative z-1 w-24.5 flex-none text-right">
+        <span className="relative z-1 w-24.5 flex-none text-right @max-md/view:w-auto">
           <SessionLink item={item} />
         </span>
       )}

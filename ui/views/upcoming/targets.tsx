@@ -74,7 +74,7 @@ export function TargetRow({ target, areas }: { target: ProjectTarget; areas: Are
         }
         progress={
           <>
-            <span className="gauge w-[90px] flex-none @max-md/view:hidden">
+            <span className="gauge w-[90px] @max-md/view:hidden">
               <span style={{ width: `${(100 * done) / (total || 1)}%`, background: color }} />
             </span>
             <span className="whitespace-nowrap">{total > 0 ? `${done}/${total}` : t("No tasks")}</span>
