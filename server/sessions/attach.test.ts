@@ -1,4 +1,4 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { agentFiles } from "../agents/agent-files.testing.ts";
 import { plannerActions as actions } from "../app/actions/index.ts";
 import { store } from "../store/facade.ts";
@@ -74,6 +74,10 @@ test("an attached session waits when its conversation does, and ends with its ta
   says(asked, done, { ...asked, message: { content: "And the door" } });
   await checkSessions();
   expect(await kinds()).toEqual(["attached", "waiting", "working"]);
+  // It asks whether it may use a tool, or its terminal was closed: neither is written down.
+  vi.setSystemTime(Date.now() + 130_000);
+  await checkSessions();
+  expect((await kinds()).slice(3)).toEqual(["waiting"]);
 
   const { taskId } = (await store.getSession(sessionId))!;
   await actions.updateTaskAction(taskId, { status: "done" });

@@ -59,13 +59,14 @@ export async function checkSessions(): Promise<void> {
 /** When each was last looked at: only what has changed since is read again. */
 const looks = processWide("attached-looks", () => new Map<string, number>());
 
-/** A conversation that was only attached has no hooks: its own files tell whether its agent is done with its turn. */
+/** A conversation that was only attached has no hooks: its own files tell whether its agent waits. */
 async function followAttached(sessions: readonly Session[]): Promise<void> {
   if (sessions.length === 0) return;
   const now = Date.now();
-  const resting = await restingConversations(Math.min(...sessions.map(({ id }) => looks.get(id) ?? 0)));
+  const since = Math.min(...sessions.map(({ id }) => looks.get(id) ?? 0));
+  const resting = await restingConversations(since, now);
   looks.clear();
-  for (const { id } of sessions) looks.set(id, now - QUIET_MS);
+  for (const { id } of sessions) looks.set(id, now);
   for (const { id, agent, surface, cliSessionId } of sessions) {
     const rests = cliSessionId === null ? undefined : resting.get(cliSessionId);
     const waits = attentionOf(await store.sessionEvents(id)) !== null;

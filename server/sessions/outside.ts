@@ -15,6 +15,9 @@ const HOUR = 60 * MINUTE;
 const RECENT = 72 * HOUR;
 const KEPT = 20_000;
 
+/** An agent in the middle of its turn that writes nothing for longer has probably asked its user something. */
+const AT_WORK = 2 * MINUTE;
+
 const last = processWide("other-sessions", () => ({
   key: "",
   at: 0,
@@ -53,11 +56,13 @@ async function scan(
   return listed.map((found) => otherSession(found, projectOf(found.folder), now));
 }
 
-/** Whether the agents of conversations that went on since then have finished their turn, by each name of theirs. */
-export async function restingConversations(since: number): Promise<Map<string, boolean>> {
-  const recent = await recentConversations(Math.max(since, Date.now() - RECENT));
+/** Whether the agents of conversations that were at work since then wait for their user now, by each name of theirs. */
+export async function restingConversations(since: number, now: number): Promise<Map<string, boolean>> {
+  const recent = await recentConversations(Math.max(since - AT_WORK, now - RECENT));
   return new Map(
-    recent.flatMap(({ ref, cli, ended }) => [ref, cli ?? ref].map((name) => [cleanRef(name), ended])),
+    recent.flatMap((found) =>
+      [found.ref, found.cli ?? found.ref].map((name) => [cleanRef(name), stateOf(found, now) !== "working"]),
+    ),
   );
 }
 
@@ -117,7 +122,7 @@ function otherSession(found: Conversation, projectId: string | null, now: number
 
 function stateOf({ ended, activeAt }: Conversation, now: number): OtherSession["state"] {
   if (now - activeAt > 6 * HOUR) return "idle";
-  return !ended && now - activeAt < 2 * MINUTE ? "working" : "waiting";
+  return !ended && now - activeAt < AT_WORK ? "working" : "waiting";
 }
 
 /** The project in whose folder a session works, else one that has the same repository elsewhere. */
