@@ -5,6 +5,7 @@ import { errorText } from "../device/failures.ts";
 import { DESKTOP_ONLY_TOOLS, SESSION_TOOLS } from "../domain/session-tools.ts";
 import { MODE } from "../process/mode.ts";
 import { noteAgentActivity } from "../sessions/signals.ts";
+import { breakOff, whileAwaited } from "./broken-calls.ts";
 import { currentCaller, sessionCaller } from "./caller.ts";
 import { refuse } from "./refusal.ts";
 
@@ -65,7 +66,15 @@ const fieldsOf = <Fields extends z.ZodRawShape>(fields: Fields) =>
 export function addTools(server: McpServer, tools: readonly McpTool[]): void {
   const offered = tools.filter(isOffered);
   for (const tool of offered) {
-    server.registerTool(tool.name, tool.config, (input, { mcpReq }) => answer(tool, input, mcpReq.signal));
+    server.registerTool(tool.name, tool.config, (input, { mcpReq }) =>
+      whileAwaited(mcpReq, (gone) => answer(tool, input, gone)),
+    );
+  }
+  // The hosted service's callers all have one name here.
+  if (MODE !== "web") {
+    server.server.setNotificationHandler("notifications/cancelled", ({ params }) =>
+      breakOff(params.requestId),
+    );
   }
   // The library's own list leaves out what a tool says of signing in.
   if (MODE === "web") server.server.setRequestHandler("tools/list", () => ({ tools: offered.map(listed) }));

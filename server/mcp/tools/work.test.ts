@@ -27,9 +27,10 @@ async function atWork(task: { done_when?: string[] } = {}) {
   await owner.call("create_task", { title: "Login page", area: "dev", ...task });
   const { id: taskId, key } = (await store.listTasks())[0]!;
   const session = await store.createSession({ taskId, agent: "claude" });
-  const agent = await connectAgent({ token: issueSessionToken(session.id, taskId) });
+  const token = issueSessionToken(session.id, taskId);
+  const agent = await connectAgent({ token });
   const kinds = async () => (await store.sessionEvents(session.id)).map(({ kind }) => kind);
-  return { owner, agent, key, taskId, sessionId: session.id, kinds };
+  return { owner, agent, token, key, taskId, sessionId: session.id, kinds };
 }
 
 test("an agent takes its task up, reports, shows pictures and hands it back, once", async () => {
@@ -156,7 +157,7 @@ test("an agent speaks for its own task alone, and never for the user's", async (
 });
 
 test("a question waits for its answer", async () => {
-  const { agent, key, sessionId, kinds } = await atWork();
+  const { agent, token, key, sessionId, kinds } = await atWork();
   const asked = agent.call("ask_user", { task: key, question: "Blue or red?" });
   const ask = await vi.waitFor(async () => {
     const [open] = await store.listAsks({ sessionIds: [sessionId], status: ["pending"] });
@@ -199,19 +200,26 @@ test("a question waits for its answer", async () => {
   expect(await askedAgain).toBe("The user answered:\nLeft");
 
   // A call that broke off takes no answer: the agent puts the question again.
-  const broken = new AbortController();
-  const given = { task: key, question: "Oak or ash?" };
-  const lost = agent.client.callTool({ name: "ask_user", arguments: given }, { signal: broken.signal });
-  const [oak] = await vi.waitFor(async () => {
-    const asks = await store.listAsks({ sessionIds: [sessionId], status: ["pending"] });
-    expect(asks).toMatchObject([{ text: "Oak or ash?" }]);
-    return asks;
-  });
-  broken.abort();
-  await expect(lost).rejects.toThrow();
-  await answer(oak!.id, "Ash");
-  expect((await kinds()).at(-1)).toBe("answered");
-  expect(await agent.call("ask_user", given)).toBe("The user answered:\nAsh");
+  for (const [caller, question] of [
+    [agent, "Oak or ash?"],
+    [await connectAgent({ token, modern: false }), "Pine or yew?"],
+  ] as const) {
+    const broken = new AbortController();
+    const given = { task: key, question };
+    const lost = caller.client.callTool({ name: "ask_user", arguments: given }, { signal: broken.signal });
+    const [ask] = await vi.waitFor(async () => {
+      const asks = await store.listAsks({ sessionIds: [sessionId], status: ["pending"] });
+      expect(asks).toMatchObject([{ text: question }]);
+      return asks;
+    });
+    broken.abort();
+    await expect(lost).rejects.toThrow();
+    // By then the planner has heard of it.
+    await caller.call("get_task", { task: key });
+    await answer(ask!.id, "The first");
+    expect((await kinds()).at(-1)).toBe("answered");
+    expect(await caller.call("ask_user", given)).toBe("The user answered:\nThe first");
+  }
 
   await agent.expectRefusals([
     ["ask_user", { task: key, ask: "x" }, "This session has no such question. Ask it again with question."],
