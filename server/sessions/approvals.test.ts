@@ -108,14 +108,20 @@ test("a session that waits follows to the folder that the user allows for its pr
   const project = await store.createProject({ name: "Site", areaId: "work" });
   const task = await store.createTask({ title: "Task", agent: "codex", projectId: project.id });
   const { id } = (await askToStart(task, { from: "agent" }))!;
+  const back = await handedBack(await store.createTask({ title: "Other", projectId: project.id }));
+  const changes = (await askForChanges(back, (await store.getTask(back.taskId))!, "Blue"))!;
   const folder = join(computer.write("site/a.txt", ""), "..");
   const request = { requestId: "folder", ...until(30) };
   await askForFolder({ kind: "project", id: project.id }, folder, "agent", request);
   await approveFolder("folder");
   await followFolders();
-  expect(approvalItems([])).toMatchObject([{ id, folder }]);
+  expect(approvalItems([])).toMatchObject([
+    { id, folder },
+    { id: changes.id, folder },
+  ]);
   expect(await approve(id)).toMatchObject({ ok: true });
   expect((await computer.start("codex")).folder).toBe(folder);
+  expect(await approve(changes.id)).toMatchObject({ ok: true });
 });
 
 test("a start that breaks off is told like one that was refused", async () => {

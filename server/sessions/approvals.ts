@@ -201,17 +201,25 @@ export async function approve(id: string): Promise<LaunchResult> {
   });
 }
 
-/** Once the user has allowed a folder, sessions that wait for their leave start there. */
+/** Once the user has allowed a folder, sessions that wait for their leave work there. */
 export async function followFolders(): Promise<void> {
   for (const approval of pendingApprovals()) {
-    const task = approval.kind === "start" ? await store.getTask(approval.taskId) : null;
-    const folder = task && plannedFolder(task);
+    const task = await store.getTask(approval.taskId);
+    const folder = task && (await folderNow(approval, task));
     if (!folder || folder === approval.folder) continue;
+    const { kind, agent, surface } = approval;
     Object.assign(approval, {
       folder,
-      missing: missingThere(task, approval.agent, approval.surface, folder),
+      ...(kind === "start" && { missing: missingThere(task, agent, surface, folder) }),
     });
   }
+}
+
+/** Where the session would work if the user allowed it now. */
+async function folderNow(approval: Approval, task: Task): Promise<string | null> {
+  if (approval.kind === "start") return plannedFolder(task);
+  const session = await store.getSession(approval.sessionId);
+  return session && nextFolder(session, task);
 }
 
 export function deny(id: string): void {

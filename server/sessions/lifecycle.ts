@@ -48,6 +48,8 @@ export async function finishTask(
     );
   }
   await together(...writes, ["updateTask", taskId, { status: "review" }]);
+  // Nobody can answer what it still asks: its agent hears so at once.
+  if (session) await withdrawAsks(session.id);
   return { session };
 }
 
