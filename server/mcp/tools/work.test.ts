@@ -5,6 +5,7 @@ import { dataDir } from "../../device/data-dir.ts";
 import { issueSessionToken } from "../../device/tokens.ts";
 import type { SessionAsk } from "../../domain/types.ts";
 import { openAsk, passOnAnswer } from "../../sessions/asks.ts";
+import { finishTask } from "../../sessions/lifecycle.ts";
 import { type HookKind, recordSignal } from "../../sessions/signals.ts";
 import { store } from "../../store/facade.ts";
 import { connectAgent, startDay } from "../agent.testing.ts";
@@ -225,6 +226,12 @@ test("a question waits for its answer", async () => {
     ["ask_user", { task: key, ask: "x" }, "This session has no such question. Ask it again with question."],
     ["ask_user", { task: key }, "Pass your question, or the ask a previous call returned."],
   ]);
+
+  const useless = agent.call("ask_user", { task: key, question: "Still?" });
+  await vi.waitFor(async () => expect((await kinds()).at(-1)).toBe("question"));
+  await finishTask(session.taskId, { by: "you", session });
+  expect(await useless).toContain("took the task over");
+  await agent.call("start_task", { task: key });
 
   await Promise.all(Array.from({ length: 30 }, (_, at) => open(`${at}?`)));
   expect(await store.listAsks({ sessionIds: [sessionId], status: ["pending"] })).toHaveLength(20);

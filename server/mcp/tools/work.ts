@@ -228,6 +228,9 @@ export const askUser = defineTool({
     if (now?.status === "pending" && Date.parse(now.expiresAt) > Date.now()) {
       return `No answer yet. To keep waiting, call ask_user again with ask ${ask.id} (not the question again), or go on with what you can do meanwhile.`;
     }
+    if (now?.status === "withdrawn") {
+      return "The user ended this session or took the task over, so nobody answers this in Tavrenly. Stop here and ask in this conversation.";
+    }
     await store.settleAsk(ask.id, "expired");
     return "The user didn't answer within 30 minutes. Hand the task back with finish_task, outcome blocked, and the question in questions.";
   },
