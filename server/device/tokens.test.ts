@@ -72,12 +72,13 @@ test("what a session used still counts for two minutes after its token has ended
 });
 
 test("a token that nobody presents goes after its day, with what its session was started with", () => {
-  issueSessionToken(ONE, 7);
-  const files = sessionFolder(ONE);
+  for (const [task, id] of [ONE, TWO].entries()) issueSessionToken(id, task);
+  const files = [ONE, TWO].map(sessionFolder);
   vi.advanceTimersByTime(24 * 60 * 60 * 1000);
-  issueSessionToken(TWO, 8);
+  // It goes on the next day: what it is started with now is being written.
+  issueSessionToken(TWO, 1);
   expect(Object.values(deviceConfig().sessionTokens)).toMatchObject([{ sessionId: TWO }]);
-  expect(existsSync(files)).toBe(false);
+  expect(files.map((path) => existsSync(path))).toEqual([false, true]);
 });
 
 test("a token ends at once, also when the disk is full", () => {

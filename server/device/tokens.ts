@@ -27,8 +27,9 @@ export function issueSessionToken(sessionId: string, taskId: number): string {
   const token = `tns_${randomBytes(32).toString("base64url")}`;
   const key = digest(token).toString("hex");
   const entry = { sessionId, taskId, issuedAt: nowStamp(), expires: Date.now() + LIFETIME_MS };
-  forgetOld();
+  // First its own: with an old one of a session that starts again, what that is started with would go.
   revokeSessionTokens([sessionId]);
+  forgetOld();
   updateDevice(({ sessionTokens }) => ({ sessionTokens: { ...sessionTokens, [key]: entry } }));
   return token;
 }
