@@ -32,8 +32,11 @@ export const saveTasks = (
     const done: number[] = [];
     const next: TaskInput[] = [];
     const changes = [...subtasks];
+    const tasks = new Map(
+      (await store.listTasks({ ids: [...patches.keys()] })).map((task) => [task.id, task]),
+    );
     for (const [id, patch] of patches) {
-      const task = await store.getTask(id);
+      const task = tasks.get(id);
       const isFinished = task && task.status !== "done" && patch.status === "done";
       if (isFinished) done.push(id);
       const after = isFinished && nextOccurrence({ ...task, ...given(patch) }, subtasks);

@@ -97,7 +97,7 @@ export async function changeTasks(
   subtasks?: readonly Write[],
 ): Promise<Task[]> {
   const { done, next } = await saveTasks(patches, subtasks);
-  for (const id of done) await afterTaskDone(id);
+  await Promise.all(done.map(endSessions));
   return next;
 }
 
@@ -111,6 +111,11 @@ export async function addTasks(inputs: readonly TaskInput[]): Promise<Task[]> {
 /** What follows once a task became done: it comes back if it repeats, and its sessions end. */
 export async function afterTaskDone(taskId: number): Promise<void> {
   await repeatTask(taskId);
+  await endSessions(taskId);
+}
+
+/** When the task is done. */
+async function endSessions(taskId: number): Promise<void> {
   const sessions = await store.listSessions({ taskId });
   const checked = sessions.filter(({ status }) => status === "finished");
   const live = sessions.filter(isLiveSession);
