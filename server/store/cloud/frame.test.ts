@@ -33,6 +33,8 @@ test("long lists are read in pages, and asked for in pieces", async () => {
   expect((await store.listTasks()).map(({ sortOrder }) => sortOrder).at(-1)).toBe(999);
   expect(await requestsOf(() => store.reportsForTasks(first.slice(0, 250)))).toHaveLength(3);
   expect(await requestsOf(() => store.listTasks({ areaId: "work" }))).toHaveLength(0);
+  const changed = new Map(first.slice(0, 3).map((id) => [id, { priority: 1 } as const]));
+  expect(await requestsOf(() => saveTasks(changed)), "one reads them all").toHaveLength(4);
 });
 
 test("nothing is asked for before the code was given, and what doesn't answer is called so", async () => {
