@@ -165,7 +165,7 @@ export function useKeptRows<Of extends Group>(groups: Of[]): Shown<Of>[] {
     tasks
       .filter(({ id }) => id === latest?.id || !now.some((one) => one.id === id))
       .findIndex(({ id }) => id === latest?.id);
-  const hasLeft = shown.some(({ group, rows }) => placeOf(rows) !== placeOf(group.tasks));
+  const hasLeft = !!latest && shown.some(({ group, rows }) => placeOf(rows) !== placeOf(group.tasks));
   useLayoutEffect(() => {
     // Some finished tasks stay where they are. Who presses the key again means the next one all the same.
     if (latest && (hasLeft || latest.changes.status === "done")) goOnToNext(latest);

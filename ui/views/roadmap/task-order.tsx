@@ -134,11 +134,11 @@ function OrderRow({ item, place, count, keepsLinkRoom, isMoving, selectedId, onP
         </span>
         {/* In columns where there is room for them, else in what the title leaves. */}
         <span className="whole relative z-1 flex-1 @max-xs/view:hidden min-[1360px]:w-52.5 min-[1360px]:flex-none">
-          <StateText state={state} className="w-17 flex-1 text-right" />
+          <StateText state={state} className="min-w-17 flex-1 text-right" />
         </span>
       </button>
       {keepsLinkRoom && (
-        <span className="relative z-1 w-24.5 flex-none text-right @max-md/view:w-auto">
+        <span className="relative z-1 w-24.5 flex-none text-right @max-md/view:w-auto @max-md/view:pl-2">
           <SessionLink item={item} />
         </span>
       )}
