@@ -113,10 +113,14 @@ test("a new account opens with its e-mailed link, gets an authenticator and asks
 });
 
 test("the waiting window goes on when Google or a reset link was opened in a browser", async () => {
-  const page = await app.open("/login");
+  const page = await app.open("/auth/done");
+  // The browser may be quicker than the window's first look at the state.
+  await page.route("**/api/state", (route) => route.abort());
+  await goTo(page, "/login");
   const tab = page.context().waitForEvent("page");
   await button(page, "Continue with Google").click();
   await (await tab).getByText("You can close this tab.").waitFor();
+  await page.unroute("**/api/state");
   await follow(page);
   await page.waitForURL("/today");
 

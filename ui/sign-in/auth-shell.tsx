@@ -18,7 +18,7 @@ export function AuthShell({ note, liveRefresh = true, children }: Props) {
         <p className="wrap-anywhere mt-3 text-balance text-center text-control text-mut">{note}</p>
         <div className="mt-10 w-full">{children}</div>
       </div>
-      {liveRefresh && <LiveRefresh />}
+      {liveRefresh && <LiveRefresh refreshOnMount />}
     </main>
   );
 }
