@@ -114,6 +114,15 @@ describe("the hosted service", () => {
     await Promise.all(visits);
   });
 
+  test("leaves an open page as it is while nobody can tell whose it is", async () => {
+    const { id, ask } = await app.signIn({ email: "ida@example.com" });
+    const owner = async () => (await (await ask("/api/state")).json()).owner;
+    expect(await owner()).toBe(id);
+    await cloud.whileStopped(async () => expect((await ask("/api/state")).status).toBe(503));
+    await cloud.database.query("delete from auth.sessions where user_id = $1", [id]);
+    expect(await owner()).toBeNull();
+  });
+
   test("signs in the browser that asked for a link, and goes on to what its owner wanted", async () => {
     const page = await app.open("/login?next=%2Fsettings%2Faccount");
     await page.getByRole("button", { name: "Create an account" }).click();

@@ -33,19 +33,12 @@ export const requestClient = oncePerRequest(async () => {
 /** Nobody, when a person's sign-in can't be verified: the guard then asks for a new one. */
 export async function requestSignIn() {
   const token = agentToken();
-  if (token) return agentSignIn(token);
-  try {
-    const { auth } = await requestClient();
-    const { data } = await inTime(auth.getClaims());
-    const answer = data && (await inTime(auth.getUser()));
-    return answer?.data.user ? { user: answer.data.user, claims: data!.claims } : null;
-  } catch {
-    return null;
-  }
+  // Told that it isn't signed in, an agent would ask its user to sign in.
+  return token ? verifiedSignIn(token) : verifiedSignIn().catch(() => null);
 }
 
-/** Raises while the service is out of reach: told that it isn't signed in, an agent would ask its user to sign in. */
-async function agentSignIn(token: string) {
+/** The sign-in of an agent's token, or else of the request's cookies. Raises while the service is out of reach. */
+export async function verifiedSignIn(token?: string) {
   const { auth } = await requestClient();
   const { data, error } = await inTime(auth.getUser(token));
   if (error && !(error.status && error.status < 500)) throw new NotSignedIn(UNVERIFIED);
