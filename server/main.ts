@@ -2,7 +2,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { checkSettings } from "./check-settings.ts";
 import { giveBackMemory } from "./process/memory.ts";
-import { withoutStrangersBody } from "./strangers.ts";
+import { withoutStrangersBody, withoutStrangersUpload } from "./strangers.ts";
 import { alreadyRuns, PORT_BY_HAND, startedByHand } from "./unlock.ts";
 
 checkSettings();
@@ -23,7 +23,7 @@ const server = createServer(async (request, response) => {
   await prepared;
   // On this computer an answer is sent sooner than it is compressed. To a phone it isn't.
   if (!isHosted) delete request.headers["accept-encoding"];
-  handle(isHosted ? request : withoutStrangersBody(request), response);
+  handle(isHosted ? await withoutStrangersUpload(request) : withoutStrangersBody(request), response);
 });
 server.once("error", async (error: NodeJS.ErrnoException) => {
   if (error.code === "EADDRINUSE" && (await alreadyRuns())) process.exit(0);

@@ -7,6 +7,7 @@ import { startBackground } from "./sessions/background.ts";
 import { pushEvent } from "./sessions/push.ts";
 import { sessionNews } from "./store/session-news.ts";
 import { settleFolders } from "./store/whole-plan/plan-in-use.ts";
+import { hosted } from "./strangers.ts";
 import { printUnlockAddress, startedByHand } from "./unlock.ts";
 
 /** Starts the server's own work. */
@@ -15,6 +16,7 @@ export function start(): void {
     // What waits for the user's leave is about the plan from before.
     signInNews.listen(clearApprovals);
     sessionNews.listen(pushEvent);
+    hosted.isSignedIn = async (headers) => (await import("./account/web-client.ts")).isSignedIn(headers);
     for (const folder of ["", "diffs", "attachments"]) removeUnfinished(join(dataDir(), folder));
     settleFolders();
     startBackground();

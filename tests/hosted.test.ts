@@ -1,4 +1,6 @@
+import { once } from "node:events";
 import { readdirSync, readFileSync } from "node:fs";
+import { request } from "node:http";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -116,6 +118,24 @@ test("people and their agents see nothing of each other, however much they ask a
   for (let round = 0; round < 8; round++) told.push(...(await Promise.all(all.map((ask) => ask()))));
   expect(told.filter(Boolean).length).toBeGreaterThan(told.length / 2);
   expect(readdirSync(join(app.folder, "data"))).toEqual(["device.json"]);
+});
+
+test("a stranger's upload is refused before it has arrived, and long texts of those signed in are saved", async () => {
+  const upload = request(new URL("/api/actions/createTaskAction", app.url), { method: "POST" });
+  upload.write("[");
+  const [refusal] = await once(upload, "response");
+  upload.destroy();
+  expect(refusal.statusCode).toBe(401);
+
+  const eve = await app.signIn({ email: "eve@example.com" });
+  const agent = await connectAgent(app.url, eve.letIn);
+  const description = "word ".repeat(15_000);
+  await eve.ask("/api/actions/createTaskAction", [{ title: "Long", description }]);
+  await agent.tell("create_tasks", {
+    tasks: Array(9).fill({ title: "Long", description: description.slice(0, 9_000) }),
+  });
+  const { rows } = await cloud.database.query("select from tasks where title = 'Long'");
+  expect(rows).toHaveLength(10);
 });
 
 test("a new browser is told how to connect an agent until its user has read it", async () => {

@@ -89,60 +89,6 @@ test("an agent asks for a permission, the phone tells of it, and its user gives 
   for (const { told } of [phone, tablet]) await expect.poll(() => told).toEqual([permission, blocked]);
 });
 
-test("a browser in which notifications are turned on shows them, and a click opens their session", async () => {
-  const page = await laptop.open("/settings/notifications");
-  const context = page.context();
-  await context.grantPermissions(["notifications"]);
-  const row = (name: string) => page.getByRole("group", { name, exact: true });
-  await row("This browser").getByText("Off in this browser.").waitFor();
-  // A test's browser has no push service. All else is its own.
-  await page.evaluate(({ endpoint, p256dh, auth }) => {
-    const subscription = { endpoint, options: {}, toJSON: () => ({ endpoint, keys: { p256dh, auth } }) };
-    const answer = async () => subscription as unknown as PushSubscription;
-    PushManager.prototype.subscribe = () => {
-      PushManager.prototype.getSubscription = answer;
-      return answer();
-    };
-  }, service.browser("").subscription);
-  await row("This browser").getByRole("button", { name: "Turn on" }).click();
-  await row("This browser").getByText("On in this browser.").waitFor();
-  await row("This one").getByText("Chrome on Linux").waitFor();
-
-  const protocol = await context.newCDPSession(page);
-  const registered = new Promise<string>((resolve) =>
-    protocol.on("ServiceWorker.workerRegistrationUpdated", ({ registrations: [registration] }) => {
-      if (registration) resolve(registration.registrationId);
-    }),
-  );
-  await protocol.send("ServiceWorker.enable");
-  const registrationId = await registered;
-  const push = (data: string) =>
-    protocol.send("ServiceWorker.deliverPushMessage", { origin: laptop.url, registrationId, data });
-  const [worker] = context.serviceWorkers();
-  /** What is shown once this has been pushed, by when the worker may have heard of the page's language. */
-  const shownAfter = (told: string | object) =>
-    expect.poll(async () => {
-      await push(typeof told === "string" ? told : JSON.stringify(told));
-      return worker!.evaluate("registration.getNotifications().then((all) => all.map(({ title }) => title))");
-    });
-  const about = { tag: "session-1", path: "/sessions?s=0123456789abcdef" };
-  await shownAfter({ title: "WRK-1 is waiting for you", ...about }).toEqual(["WRK-1 is waiting for you"]);
-  await context.addCookies([{ name: "tn_language", value: "pl", url: laptop.url }]);
-  await page.reload();
-  await shownAfter({ title: "WRK-1 asks for your permission", ...about }).toEqual(["WRK-1 prosi o zgodę"]);
-
-  const click = () =>
-    worker!.evaluate(`registration.getNotifications().then(([notification]) => {
-      dispatchEvent(new NotificationEvent("notificationclick", { notification }));
-    })`);
-  await click();
-  await page.waitForURL(laptop.url + about.path);
-  await shownAfter({ title: "Elsewhere", tag: "session-1", path: "//example.org" }).toEqual(["Elsewhere"]);
-  await click();
-  await page.waitForURL(`${laptop.url}/sessions`);
-  await shownAfter("not ours").toContain("Tavrenly");
-});
-
 test("a browser that is gone is forgotten, and one that can't be reached now is told the next time", async () => {
   const [gone, failing, silent] = [
     service.browser("", 410),
@@ -198,4 +144,74 @@ test("of two answers given at once one counts, and a computer may take answers o
   });
   await desk.actions.answerAskAction(second.id, "Wide");
   await second.answer;
+});
+
+test("a browser in which notifications are turned on shows them, a click opens their session, and a sign-out ends them", async () => {
+  const page = await laptop.open("/settings/notifications");
+  const context = page.context();
+  await context.grantPermissions(["notifications"]);
+  const row = (name: string) => page.getByRole("group", { name, exact: true });
+  await row("This browser").getByText("Off in this browser.").waitFor();
+  // A test's browser has no push service. All else is its own.
+  await page.evaluate(({ endpoint, p256dh, auth }) => {
+    const subscription = { endpoint, options: {}, toJSON: () => ({ endpoint, keys: { p256dh, auth } }) };
+    const answer = async () => subscription as unknown as PushSubscription;
+    PushManager.prototype.subscribe = () => {
+      PushManager.prototype.getSubscription = answer;
+      return answer();
+    };
+  }, service.browser("").subscription);
+  await row("This browser").getByRole("button", { name: "Turn on" }).click();
+  await row("This browser").getByText("On in this browser.").waitFor();
+  await row("This one").getByText("Chrome on Linux").waitFor();
+
+  const protocol = await context.newCDPSession(page);
+  const registered = new Promise<string>((resolve) =>
+    protocol.on("ServiceWorker.workerRegistrationUpdated", ({ registrations: [registration] }) => {
+      if (registration) resolve(registration.registrationId);
+    }),
+  );
+  await protocol.send("ServiceWorker.enable");
+  const registrationId = await registered;
+  const push = (data: string) =>
+    protocol.send("ServiceWorker.deliverPushMessage", { origin: laptop.url, registrationId, data });
+  const [worker] = context.serviceWorkers();
+  /** What is shown once this has been pushed, by when the worker may have heard of the page's language. */
+  const shownAfter = (told: string | object) =>
+    expect.poll(async () => {
+      await push(typeof told === "string" ? told : JSON.stringify(told));
+      return worker!.evaluate("registration.getNotifications().then((all) => all.map(({ title }) => title))");
+    });
+  const about = { tag: "session-1", path: "/sessions?s=0123456789abcdef" };
+  await shownAfter({ title: "WRK-1 is waiting for you", ...about }).toEqual(["WRK-1 is waiting for you"]);
+  await context.addCookies([{ name: "tn_language", value: "pl", url: laptop.url }]);
+  await page.reload();
+  await shownAfter({ title: "WRK-1 asks for your permission", ...about }).toEqual(["WRK-1 prosi o zgodę"]);
+
+  const click = () =>
+    worker!.evaluate(`registration.getNotifications().then(([notification]) => {
+      dispatchEvent(new NotificationEvent("notificationclick", { notification }));
+    })`);
+  await click();
+  await page.waitForURL(laptop.url + about.path);
+  await shownAfter({ title: "Elsewhere", tag: "session-1", path: "//example.org" }).toEqual(["Elsewhere"]);
+  await click();
+  await page.waitForURL(`${laptop.url}/sessions`);
+  await shownAfter("not ours").toContain("Tavrenly");
+
+  const ended = Promise.withResolvers<void>();
+  await page.exposeFunction("ended", ended.resolve);
+  await page.evaluate(() => {
+    const unsubscribe = () =>
+      (globalThis as unknown as { ended: () => Promise<void> }).ended().then(Promise.reject);
+    PushManager.prototype.getSubscription = async () => ({ unsubscribe }) as unknown as PushSubscription;
+  });
+  await page.getByRole("button", { name: "Konto:" }).click();
+  await page.getByRole("menuitem", { name: "Wyloguj się" }).click();
+  await ended.promise;
+  await page.waitForURL("/login");
+  const { rows } = await cloud.database.query(
+    "select label from push_subscriptions where label like 'Chrome%'",
+  );
+  expect(rows).toEqual([]);
 });

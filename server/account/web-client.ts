@@ -1,6 +1,7 @@
 import { createServerClient, parseCookieHeader } from "@supabase/ssr";
 import type { SupabaseClient } from "@supabase/supabase-js";
 import { cookies } from "next/headers.js";
+import { tokenOf } from "../device/tokens.ts";
 import { oncePerRequest } from "../process/request.ts";
 import { agentToken } from "./agent-token.ts";
 import { NotSignedIn, UNVERIFIED } from "./not-signed-in.ts";
@@ -57,11 +58,11 @@ export async function endRequestSignIn(): Promise<void> {
 }
 
 /** The sign-in that a request's cookies carry, renewed when it is due. */
-export async function readWebSession(request: Request): Promise<WebSession> {
+export async function readWebSession({ headers: given }: Pick<Request, "headers">): Promise<WebSession> {
   const renewed = new Map<string, RenewedCookie>();
   const headers: Record<string, string> = {};
   const { auth } = clientOver({
-    getAll: () => parseCookieHeader(request.headers.get("cookie") ?? ""),
+    getAll: () => parseCookieHeader(given.get("cookie") ?? ""),
     setAll(changed, asked) {
       for (const { name, value, options } of changed) {
         renewed.set(name, { name, value, maxAge: options.maxAge, expires: options.expires });
@@ -69,9 +70,18 @@ export async function readWebSession(request: Request): Promise<WebSession> {
       Object.assign(headers, asked);
     },
   });
-  const signedIn = await inTime(auth.getClaims()).then(
+  return { signedIn: await areGood(auth.getClaims()), cookies: [...renewed.values()], headers };
+}
+
+const areGood = (claims: ReturnType<SupabaseClient["auth"]["getClaims"]>): Promise<boolean> =>
+  inTime(claims).then(
     ({ data }) => data !== null,
     () => false,
   );
-  return { signedIn, cookies: [...renewed.values()], headers };
+
+/** Whether a person who is signed in sends a request with these headers, or an agent that is. */
+export async function isSignedIn(headers: Headers): Promise<boolean> {
+  const token = tokenOf(headers);
+  if (!token) return (await readWebSession({ headers })).signedIn;
+  return areGood(clientOver({ getAll: () => [], setAll() {} }).auth.getClaims(token));
 }

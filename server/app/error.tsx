@@ -1,9 +1,9 @@
 "use client";
 
 import { useEffect } from "react";
-import { actions } from "../../ui/actions.ts";
 import { useTranslation } from "../../ui/shell/language.tsx";
 import { canRead } from "../../ui/shell/refresh.ts";
+import { signOut } from "../../ui/shell/sign-out.ts";
 import { Button } from "../../ui/shell/ui.tsx";
 
 export type Failed = { error: Error & { digest?: string }; retry: () => void };
@@ -26,7 +26,7 @@ export default function FailedPage({ error, retry }: Failed) {
       <div className="flex gap-2">
         <Button onClick={retry}>{t("Try again")}</Button>
         {why && /sign out/i.test(why) && (
-          <Button onClick={() => actions.signOutAction().catch(retry)}>{t("Sign out")}</Button>
+          <Button onClick={() => signOut().catch(retry)}>{t("Sign out")}</Button>
         )}
       </div>
     </div>

@@ -335,9 +335,12 @@ create table push_subscriptions (
   p256dh text not null,
   auth text not null,
   label text not null default '',
+  -- They tell of tasks, so they end with the sign-in that turned them on.
+  sign_in_id uuid not null default (auth.jwt() ->> 'session_id')::uuid references auth.sessions on delete cascade,
   created_at timestamptz not null default now()
 );
 create index on push_subscriptions (user_id);
+create index on push_subscriptions (sign_in_id);
 
 -- The account itself.
 

@@ -147,12 +147,16 @@ test("An account goes with all its rows, if its person has just signed in or ent
   }
 });
 
-test("A browser's notifications follow who signed in last, and two dozen notes may wait for a computer", async () => {
+test("A browser's notifications are its last sign-in's, and two dozen notes may wait for a computer", async () => {
   const other = await signIn(database, { user: await signUp(database) });
   const subscription = { endpoint: "https://push.test/same", p256dh: "a", auth: "b" };
   await other.insert("push_subscriptions", subscription);
   await person.insert("push_subscriptions", subscription);
   expect(await other.rows("select endpoint from push_subscriptions")).toEqual([]);
+  await other.insert("push_subscriptions", { ...subscription, endpoint: "https://push.test/other" });
+  await database.query("delete from auth.sessions where id = $1", [other.session]);
+  const isLeft = "select count(*)::int from push_subscriptions where endpoint = 'https://push.test/other'";
+  expect(await lookUp(database, isLeft)).toBe(0);
 
   const request = { device_id: user, task_id: 1, task_created_at: "a", display_id: "1" };
   for (let count = 0; count < 24; count++) await person.insert("task_note_requests", request);

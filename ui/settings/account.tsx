@@ -6,6 +6,7 @@ import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
 import { CodeField } from "../shell/code-field.tsx";
 import { useTranslation } from "../shell/language.tsx";
+import { signOut } from "../shell/sign-out.ts";
 import { Button } from "../shell/ui.tsx";
 import { OpenComputersLink, SettingsNote, SettingsRow, SettingsSection } from "./blocks.tsx";
 
@@ -46,7 +47,7 @@ function SignedIn({ account }: { account: Account }) {
           <span className="min-w-0 flex-1 truncate text-fg" title={email ?? undefined}>
             {email ?? t("Unknown")}
           </span>
-          <Button size="sm" disabled={pending} onClick={() => run(() => actions.signOutAction())}>
+          <Button size="sm" disabled={pending} onClick={() => run(signOut)}>
             {t("Sign out")}
           </Button>
         </SettingsRow>

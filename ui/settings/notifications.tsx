@@ -7,16 +7,10 @@ import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
 import { desktop } from "../shell/bridge.ts";
 import { useTranslation } from "../shell/language.tsx";
+import { subscriptionHere, unsubscribeHere } from "../shell/sign-out.ts";
 import { Button } from "../shell/ui.tsx";
 import { SettingsRow, SettingsSection } from "./blocks.tsx";
-import {
-  browserLabel,
-  canPush,
-  type PushState,
-  pushState,
-  subscribe,
-  subscriptionHere,
-} from "./browser-push.ts";
+import { browserLabel, canPush, type PushState, pushState, subscribe } from "./browser-push.ts";
 
 type Props = {
   /** The account's browsers that are notified. */
@@ -81,10 +75,7 @@ function BrowserNotificationRows({ devices }: Props) {
   function turnOff(endpoint: string) {
     run(async () => {
       if (endpoint === current) {
-        // The account forgets it all the same.
-        await subscriptionHere()
-          .then((subscription) => subscription?.unsubscribe())
-          .catch(() => {});
+        await unsubscribeHere();
         setState("off");
       }
       return actions.removePushSubscriptionAction(endpoint);

@@ -1,8 +1,8 @@
-import { actions } from "../actions.ts";
 import { useAction } from "./action.ts";
 import { Icon } from "./icons.tsx";
 import { useTranslation } from "./language.tsx";
 import { Popover, PopoverItem, PopoverLabel, PopoverLink, PopoverSeparator, usePopover } from "./popover.tsx";
+import { signOut } from "./sign-out.ts";
 
 const WIDTH = 240;
 
@@ -43,7 +43,7 @@ export function AccountMenu({ email }: { email: string }) {
           <PopoverItem
             icon={<Icon name="arrowRight" size={14} />}
             onClick={() => {
-              if (!pending) run(() => actions.signOutAction());
+              if (!pending) run(signOut);
             }}
           >
             {pending ? t("Signing out…") : t("Sign out")}

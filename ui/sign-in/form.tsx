@@ -2,8 +2,8 @@
 
 import { type ComponentProps, type ReactNode, useState } from "react";
 import type { ActionResult } from "../../server/domain/types.ts";
-import { actions } from "../actions.ts";
 import { useTranslation } from "../shell/language.tsx";
+import { signOut } from "../shell/sign-out.ts";
 import { Button, cx } from "../shell/ui.tsx";
 import { PANEL, PANEL_TITLE } from "./panel.tsx";
 
@@ -130,5 +130,5 @@ export function TextButton(props: ComponentProps<"button">) {
 /** The way out for somebody whose sign-in isn't complete, also while the form waits for an answer. */
 export function SignOut({ run }: { run: Run }) {
   const t = useTranslation();
-  return <TextButton onClick={() => run(() => actions.signOutAction())}>{t("Sign out")}</TextButton>;
+  return <TextButton onClick={() => run(signOut)}>{t("Sign out")}</TextButton>;
 }
