@@ -1,7 +1,7 @@
 import { copyFileSync, mkdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname } from "node:path";
 import { cloudMcpUrl } from "../account/service.ts";
-import { agentCommandFor, deviceConfig } from "../device/config.ts";
+import { agentCommandFor, lastingOwnerToken } from "../device/config.ts";
 import { errorText } from "../device/failures.ts";
 import { holdsAny } from "../device/folders.ts";
 import { MCP_NAME, OLD_MCP_NAME } from "../domain/agents.ts";
@@ -61,7 +61,7 @@ async function connectClaudeCode(toCloud: boolean): Promise<ActionResult> {
   }
   // It adds none where there is one, and says so when there was none to remove.
   for (const name of [MCP_NAME, OLD_MCP_NAME]) await claudeProblem("mcp", "remove", name, "--scope", "user");
-  const { ownerToken } = deviceConfig();
+  const ownerToken = lastingOwnerToken();
   const server = toCloud
     ? [MCP_NAME, cloudMcpUrl()]
     : [MCP_NAME, mcpUrl(), "--header", /* not translated */ `Authorization: Bearer ${ownerToken}`];
@@ -89,7 +89,7 @@ async function claudeProblem(...args: string[]): Promise<string | null> {
 
 /** The CLI and the app share the file. */
 function connectCodex(toCloud: boolean): ActionResult {
-  const { ownerToken } = deviceConfig();
+  const ownerToken = lastingOwnerToken();
   if (!toCloud && !/^[\w-]+$/.test(ownerToken)) {
     return failed("Tavrenly's MCP token has characters Codex's config can't take. Make a new one first.");
   }

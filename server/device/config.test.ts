@@ -17,6 +17,7 @@ import {
   forgetTask,
   keepForCopy,
   keepOnlyCopies,
+  lastingOwnerToken,
   projectFolder,
   projectServers,
   setAreaFolder,
@@ -48,12 +49,16 @@ beforeEach(() => {
   startServer();
 });
 
-test("the owner token lasts from the first write on, and stored fields win over defaults", () => {
+test("the owner token lasts from the first write on, or once somebody has it, and stored fields win over defaults", () => {
   const { ownerToken } = deviceConfig();
   expect(ownerToken).toMatch(/^tn_[\w-]{43}$/);
   expect(existsSync(file())).toBe(false);
   startServer();
   expect(deviceConfig().ownerToken).not.toBe(ownerToken);
+
+  const given = lastingOwnerToken();
+  startServer();
+  expect(deviceConfig().ownerToken).toBe(given);
 
   const written = updateDevice({ terminal: "cmd" });
   startServer();

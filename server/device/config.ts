@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { existsSync } from "node:fs";
 import { hostname } from "node:os";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
@@ -161,6 +162,11 @@ function hold(config: DeviceConfig): DeviceConfig {
   const same = Object.entries(config).filter(([name, value]) => isDeepStrictEqual(value, before[name]));
   held.config = { ...config, ...Object.fromEntries(same.map(([name]) => [name, before[name]])) };
   return held.config;
+}
+
+/** For whoever hands the token on: agents keep it, so it has to hold after the next start too. */
+export function lastingOwnerToken(): string {
+  return (existsSync(configFile()) ? deviceConfig() : updateDevice({})).ownerToken;
 }
 
 /** The record for a signed-in account: the first one takes it over, another one starts afresh. */

@@ -1,7 +1,7 @@
 import { agentsSignIn } from "../../account/connection.ts";
 import { cloudMcpUrl } from "../../account/service.ts";
 import { mcpLinks } from "../../agents/mcp-links.ts";
-import { deviceConfig } from "../../device/config.ts";
+import { lastingOwnerToken } from "../../device/config.ts";
 import type { Agent, ConnectedAgent, McpLink } from "../../domain/types.ts";
 import { mcpUrl } from "../../process/address.ts";
 import { MODE } from "../../process/mode.ts";
@@ -27,7 +27,7 @@ export async function mcpSettings(): Promise<McpSettingsData> {
   return {
     url: cloud ? cloudMcpUrl() : mcpUrl(),
     cloud,
-    local: here ? { url: mcpUrl(), token: deviceConfig().ownerToken } : null,
+    local: here ? { url: mcpUrl(), token: lastingOwnerToken() } : null,
     agents: cloud ? await store.listConnectedAgents().catch(() => []) : null,
     links: here ? mcpLinks(mcpUrl(), cloud) : null,
   };
