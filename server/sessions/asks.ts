@@ -53,7 +53,7 @@ export async function passOnAnswer({ id, agent }: Session, ask: SessionAsk): Pro
   if (resting.has(id)) {
     const text = `${name} stopped before your answer came. Tell it to go on, and it gets the answer.`;
     await store.addSessionEvent(id, "waiting", text);
-  } else await store.addSessionEvent(id, "answered", `Your answer waits for ${name}`);
+  } else await logBeforeOpen(id, "answered", `Your answer waits for ${name}`);
 }
 
 /** Does the same for answers given on other computers, of which only the account knows. */
@@ -184,14 +184,17 @@ export async function holdPermission(
 
 export const holdsPermission = (sessionId: string): boolean => held.has(sessionId);
 
-/** Puts the user's answer into the session's log, and after it what else its agent still waits for. */
-export async function logAnswer(session: Session, kind: SessionAsk["kind"], answer: string): Promise<void> {
-  const { id } = session;
-  const asks = await store.listAsks({ sessionIds: [id], status: ["pending"] });
+/** Puts the user's answer into the session's log. */
+export const logAnswer = (session: Session, kind: SessionAsk["kind"], answer: string): Promise<void> =>
+  logBeforeOpen(session.id, "working", answeredText(session, kind, answer));
+
+/** After what it tells comes again what else the session's agent still waits for: that would drop out of sight. */
+async function logBeforeOpen(sessionId: string, kind: string, text: string): Promise<void> {
+  const asks = await store.listAsks({ sessionIds: [sessionId], status: ["pending"] });
   const open = asks.find(({ expiresAt }) => Date.parse(expiresAt) > Date.now());
   await together(
-    ["addSessionEvent", id, "working", answeredText(session, kind, answer)],
-    ...(open ? [["addSessionEvent", id, open.kind, open.text] as const] : []),
+    ["addSessionEvent", sessionId, kind, text],
+    ...(open ? [["addSessionEvent", sessionId, open.kind, open.text] as const] : []),
   );
 }
 
