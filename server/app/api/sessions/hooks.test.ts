@@ -182,7 +182,7 @@ test("the user allows or refuses here what an agent wants to do, or leaves it to
   await asked();
   await call(signal, "kind=tool", { tool_name: "Bash", tool_input: { command: "ls" } });
   expect((await events()).at(-1)?.[0]).toBe("permission");
-  await call(signal, "kind=tool", use);
+  await call(signal, "kind=tool", { ...use, tool_response: "a".repeat(100_000) });
   expect((await events()).at(-1)?.[0]).toBe("working");
   expect(await there).toEqual([204, ""]);
 

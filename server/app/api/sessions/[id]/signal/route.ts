@@ -12,7 +12,9 @@ export async function POST(request: Request, { params }: { params: Promise<{ id:
   const sessionId = await hookCaller(request);
   if (!sessionId) return nothing();
   const isRead = TELLING.includes(kind) || (kind === "tool" && holdsPermission(sessionId));
-  const payload = (isRead && (await bodyOf(request, 65_536))) || {};
+  // With a tool comes all that it read or printed.
+  const longest = kind === "tool" ? 1_048_576 : 65_536;
+  const payload = (isRead && (await bodyOf(request, longest))) || {};
   await recordSignal({ sessionId, hookedId: address.hookedId, kind, payload }).catch((failure) =>
     console.error("[ombrisk] session signal", failure),
   );
