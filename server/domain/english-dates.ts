@@ -33,22 +33,29 @@ parser.parsers.push({
   pattern: () => /\b(?:the )?day after tomorrow\b/i,
   extract: ({ refDate }) => daysAfter(refDate, 2),
 });
-// It reads "thursday next week". In this order it would take the week alone.
+// It reads "thursday next week". In this order, or in more weeks than one, it would take the week or the day alone.
 const WEEKDAYS = ["mon", "tue", "wed", "thu", "fri", "sat", "sun"];
-parser.parsers.push({
-  pattern: () => /\bnext week,? (?:on )?(mon|tues?|wed(?:nes)?|thu(?:rs)?|fri|sat(?:ur)?|sun)(?:day)?\b/i,
-  extract: ({ refDate }, [, weekday = ""]) =>
-    daysAfter(mondayOf(refDate), 7 + WEEKDAYS.indexOf(weekday.slice(0, 3).toLowerCase())),
-});
+const DAY_NAME = "(?<day>mon|tues?|wed(?:nes)?|thu(?:rs)?|fri|sat(?:ur)?|sun)(?:day)?";
+const WEEKS_AWAY = "(?:next week|in (?<weeks>\\d{1,2}|two|three) weeks)";
+for (const words of [`${WEEKS_AWAY},? (?:on )?${DAY_NAME}`, `${DAY_NAME},? ${WEEKS_AWAY}`]) {
+  const pattern = new RegExp(`\\b${words}\\b`, "i");
+  parser.parsers.push({
+    pattern: () => pattern,
+    extract({ refDate }, { groups = {} }) {
+      const { day = "", weeks = "1" } = groups;
+      const count = { two: 2, three: 3 }[weeks.toLowerCase()] ?? Number(weeks);
+      return daysAfter(mondayOf(refDate), 7 * count + WEEKDAYS.indexOf(day.slice(0, 3).toLowerCase()));
+    },
+  });
+}
 
 // "Pay rent by the 1st", but not "on the 2nd floor".
 const DAY_ALONE =
-  /(?<=\b(?:on|by|until|till|before) the )(\d{1,2})(?:st|nd|rd|th)(?=\s*(?:$|[_,.;:!?)])| at \d)/i;
+  /(?<=^(?:the )?|\b(?:on|by|until|till|before) the )([1-9]|[12]\d|3[01])(?:st|nd|rd|th)(?=\s*(?:$|[_,.;:!?)])| at \d)/i;
 parser.parsers.push({
   pattern: () => DAY_ALONE,
   extract({ refDate }, [, figures]) {
     const day = Number(figures);
-    if (day < 1 || day > 31) return null;
     for (let month = refDate.getMonth() + (day < refDate.getDate() ? 1 : 0); ; month++) {
       const found = new Date(refDate.getFullYear(), month, day);
       // Not every month has so many.
@@ -100,6 +107,8 @@ parser.parsers.push({
   pattern: () => COUNTED,
   extract(context, match) {
     const [words, length, direction] = match;
+    // "Holiday for 2 weeks from monday" begins on Monday.
+    if (/\bfor (?:\w+ )?$/i.test(context.text.slice(0, match.index))) return null;
     const start = match.index! + words.length;
     const [from] = dayParser.parse(context.text.slice(start, start + 40), context.refDate, context.option);
     if (from?.index !== 0 || from.end) return null;

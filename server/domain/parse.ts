@@ -141,7 +141,7 @@ const LEAD_IN = new RegExp(
   ].join("|")})`,
   "i",
 );
-const POLISH_LEAD_IN = new RegExp(`^(?:(?:do|na|od|po|przed|termin) |co ${WEEKDAY})`, "i");
+const POLISH_LEAD_IN = new RegExp(`^(?:(?:do|na|od|po|pod|przed|termin) |co ${WEEKDAY})`, "i");
 
 /** What follows on these words is no noun: "a table for friday at Luigi's", "by friday the invoice". */
 const NO_NOUN =
