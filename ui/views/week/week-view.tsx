@@ -248,7 +248,7 @@ function PlannedHours({ plan, current }: { plan: WeekPlan; current: boolean }) {
   const t = useTranslation();
   const bold = "font-medium text-fg2";
   return (
-    <span>
+    <span className="truncate">
       <b className={bold}>{fmtHours(plan.plannedMinutes, t.language)}</b> {t("h planned of")}{" "}
       <b className={bold}>{fmtHours(plan.capacityMinutes, t.language)}</b>{" "}
       {current ? t("h focus time left") : t("h focus time")}
