@@ -1,4 +1,4 @@
-import type { Page } from "playwright-core";
+import type { Page, Route } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { type Cloud, startCloud } from "../tools/cloud/server.ts";
 import { codeOf } from "../tools/cloud/sign-in/codes.ts";
@@ -182,6 +182,16 @@ test("what is being typed waits for its own plan, also where another has a task 
   await expect
     .poll(() => page.getByRole("dialog").getByRole("textbox").first().inputValue())
     .toBe("Half a task");
+});
+
+test("a form from before an update has its page loaded again", async () => {
+  const page = await (await startApp({ env: reach(cloud), errors: "ignore" })).open("/login");
+  const byOldName = (route: Route) =>
+    route.continue({ headers: { ...route.request().headers(), "next-action": "0".repeat(42) } });
+  await page.route("**/login", byOldName, { times: 1 });
+  await signIn(page, "ada@example.com");
+  await page.getByRole("alert").getByText("Tavrenly was updated.").waitFor();
+  await expect.poll(() => page.getByLabel("Email").inputValue()).toBe("");
 });
 
 test("while the service is silent every page offers the way out, and comes back with it", async () => {

@@ -113,6 +113,12 @@ export const refreshesAsked = () => refreshes;
 
 const TIME_TO_READ = 2_000;
 
+/** For a page that is older than the server: loads it anew, once the user has read the answer. */
+export function loadAgain(): string {
+  setTimeout(() => location.reload(), TIME_TO_READ);
+  return "Tavrenly was updated. This page loads again; then repeat your change.";
+}
+
 /** Browsers send no more than 64 kB for a page that is gone; a character may take four. */
 const SENT_AFTER_THE_PAGE = 16_000;
 
@@ -138,10 +144,7 @@ async function call(name: string, given: unknown[], of: string): Promise<unknown
   // What isn't JSON comes from somebody between the page and the server.
   const answer = await response.json().catch(() => undefined);
 
-  if (response.status === 409) {
-    setTimeout(() => location.reload(), TIME_TO_READ);
-    throw new Error("Tavrenly was updated. This page loads again; then repeat your change.");
-  }
+  if (response.status === 409) throw new Error(loadAgain());
   if (answer?.refresh) refreshes += 1;
   if (!response.ok || answer === undefined) throw new Error(answer?.error ?? "Something went wrong");
 

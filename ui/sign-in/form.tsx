@@ -1,7 +1,9 @@
 "use client";
 
+import { unstable_isUnrecognizedActionError as isOfOlderPage } from "next/navigation";
 import { type ComponentProps, type ReactNode, useState } from "react";
 import type { ActionResult } from "../../server/domain/types.ts";
+import { loadAgain, NO_ANSWER } from "../actions.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { signOut } from "../shell/sign-out.ts";
 import { Button, cx } from "../shell/ui.tsx";
@@ -35,7 +37,8 @@ export function useFormAction(first: FormNote | null = null) {
     } catch (failure) {
       // The next page takes over from here: what is pressed meanwhile counts for nothing.
       if (movesOn(failure)) return;
-      setNote({ text: "Tavrenly doesn't answer. Try again in a moment.", error: true });
+      if (isOfOlderPage(failure)) return setNote({ text: loadAgain(), error: true });
+      setNote({ text: NO_ANSWER, error: true });
     }
     setPending(false);
   }
