@@ -26,13 +26,15 @@ const askWaiters = processWide("ask-waiters", () => new Map<string, () => void>(
 /** How many permissions of each session are held at the moment. */
 const held = processWide("held-permissions", () => new Map<string, number>());
 
-/** Sessions whose agents ended their turn and haven't been heard since. */
-const resting = processWide("resting-agents", () => new Set<string>());
+/** Sessions whose agents ended their turn and haven't been heard since, and when that was. */
+const resting = processWide("resting-agents", () => new Map<string, number>());
 
 export function noteTurn(sessionId: string, isOver: boolean): void {
-  if (isOver) resting.add(sessionId);
+  if (isOver) resting.set(sessionId, Date.now());
   else resting.delete(sessionId);
 }
+
+export const restsSince = (sessionId: string): number => resting.get(sessionId) ?? 0;
 
 /** Has the call that waits for this ask look at it again. False when none does. */
 function wakeAsk(askId: string): boolean {

@@ -22,7 +22,7 @@ import { restingConversations } from "./outside.ts";
 /** The stop that a failure brings about may be told a little later than the failure. */
 const SAME_STOP_MS = 5_000;
 
-/** That a turn began is told a moment later, as one of these: it may have failed by then. Events name no more than their second. */
+/** That a turn began is told a moment later, as one of these: it may have failed by then. Events only name a second. */
 const SAME_START_MS = 1_000;
 const TURN_STARTS = ["working", "picked_up"];
 
@@ -123,14 +123,14 @@ function turnNotice(session: Session, events: SessionEvent[], { at, kind }: Obse
   const last = events.findLast((event) => !isNeutralEvent(event.kind));
   // The turn that asks something may have begun in the same second.
   if (last && at < momentOf(last.at) + (kind === "working" ? SAME_START_MS : 0)) {
-    const isStart = (event: SessionEvent) =>
+    const beganIt = (event: SessionEvent) =>
       TURN_STARTS.includes(event.kind) && momentOf(event.at) <= at + SAME_START_MS;
     const isSameTurn =
       last.kind === "setup" ||
-      isStart(last) ||
+      beganIt(last) ||
       (last.kind === "waiting" && momentOf(last.at) <= at + SAME_STOP_MS);
     const wentOn = events.some(
-      (event) => GOES_ON.includes(event.kind) && momentOf(event.at) > at && !isStart(event),
+      (event) => GOES_ON.includes(event.kind) && momentOf(event.at) > at && !beganIt(event),
     );
     if (!isFailure || !isSameTurn || wentOn) return null;
   }

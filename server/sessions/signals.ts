@@ -18,6 +18,7 @@ import {
   holdsPermission,
   noteTurn,
   ownQuestion,
+  restsSince,
   toolName,
   withdrawAsk,
   withdrawAsks,
@@ -95,6 +96,8 @@ export function noteCodexHooks({ agent }: Session): void {
 /** An agent whose turn is over waits for no permission: one that was refused in its terminal is told by nothing else. */
 const ENDS_TURN: readonly HookKind[] = ["stop", "turn", "failure", "prompt"];
 
+const LATE_MS = 2_000;
+
 /** Turns what a hook tells into the session's events. Codex tells of one stop twice at the same time. */
 export const recordSignal = (signal: HookSignal): Promise<void> =>
   inTurn("signals", signal.sessionId, () => record(signal));
@@ -121,6 +124,8 @@ async function record({ sessionId, hookedId, kind, payload }: HookSignal): Promi
     }
     case "tool":
       await endAnsweredHolds(sessionId, payload);
+      // Codex waits for none of its hooks: that of a turn's last tool may be heard after its end.
+      if (session.agent === "codex" && Date.now() - restsSince(sessionId) < LATE_MS) return;
       return goOn(sessionId);
     case "failure": {
       const code = payload.error_type ?? payload.error;

@@ -93,6 +93,9 @@ test("only the turns of its own conversation tell that Codex waits", async () =>
   await call(signal, "kind=turn", { "thread-id": CONVERSATION.replace("0f", "1f") });
   expect(await events()).toEqual([]);
   await call(signal, "kind=turn", { "thread-id": CONVERSATION });
+  // Of the turn's last tool.
+  await call(signal, "kind=tool");
+  await call(signal, "kind=stop");
   expect(await events()).toEqual([["waiting", "Codex is waiting for you in its terminal"]]);
 });
 
