@@ -4,7 +4,7 @@ import { expect, test } from "vitest";
 import { taskFolder } from "../device/config.ts";
 import { onBothStores } from "./both-stores.testing.ts";
 import type { TaskInput } from "./contract.ts";
-import { store } from "./facade.ts";
+import { store, together } from "./facade.ts";
 
 onBothStores((plan, inAccount) => {
   const created = (input: Partial<TaskInput> = {}) => store.createTask({ title: "Task", ...input });
@@ -60,6 +60,22 @@ onBothStores((plan, inAccount) => {
     const ids = tasks.slice(1).map(({ id }) => id);
     expect((await store.listTasks({ ids })).map(({ id }) => id).sort()).toEqual(ids.sort());
     expect(await store.listTasks({ areaId: "no such area" })).toEqual([]);
+  });
+
+  test("tasks made together follow each other, each with its own sub-tasks", async () => {
+    const { id: projectId } = await store.createProject({ name: "Site", areaId: plan.area("DEV") });
+    const made = await together(
+      ["createTask", { title: "First", projectId, subtasks: ["a", "b"] }],
+      ["createTask", { title: "Apart", dueDate: "2026-03-05" }],
+      ["createTask", { title: "Second", projectId, subtasks: ["c"] }],
+    );
+    const known = made.map(({ key, sortOrder, subtasks }) => [key, sortOrder, subtasks.map((s) => s.title)]);
+    expect(known).toEqual([
+      ["DEV-1", 1, ["a", "b"]],
+      ["INB-1", 1, []],
+      ["DEV-2", 2, ["c"]],
+    ]);
+    expect(await store.getTask("DEV-2")).toEqual(made[2]);
   });
 
   test("a change writes what it names, clears what it sets to null and leaves the rest", async () => {

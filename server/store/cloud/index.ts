@@ -9,9 +9,9 @@ import * as requests from "./requests.ts";
 import * as sessions from "./sessions.ts";
 import * as settings from "./settings.ts";
 import * as tasks from "./tasks.ts";
-import { inOrder } from "./together.ts";
+import { type BatchOperations, inOrder } from "./together.ts";
 
-const operations: StoreFacade = {
+const operations: StoreFacade & BatchOperations = {
   ...areas,
   ...projects,
   ...tasks,

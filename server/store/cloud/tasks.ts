@@ -2,7 +2,7 @@ import { activeDevice } from "../../account/connection.ts";
 import { setTaskFolder, taskFolder } from "../../device/config.ts";
 import type { Outcome, Task } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
-import type { StoreFacade } from "../contract.ts";
+import type { StoreFacade, TaskInput } from "../contract.ts";
 import { clearUpAfterTask, keepFolder } from "../on-this-computer.ts";
 import type { Columns } from "../records/table.ts";
 import { EDGES, newSubtasks, newTask, SUBTASKS, TASKS, taskChange, taskOf } from "../records/task.ts";
@@ -64,26 +64,44 @@ function checkRelated(projectId: string | null | undefined): void {
   if (projectId != null && !isUuid(projectId)) throw new Error("Unknown project");
 }
 
-export const createTask: StoreFacade["createTask"] = async (input) => {
-  checkComputer(input.deviceId);
-  checkRelated(input.relatedProjectId);
+export const createTask: StoreFacade["createTask"] = async (input) => (await createTasks([input]))[0]!;
+
+/** In their order. */
+export async function createTasks(inputs: readonly TaskInput[]): Promise<Task[]> {
+  for (const { deviceId, relatedProjectId } of inputs) {
+    checkComputer(deviceId);
+    checkRelated(relatedProjectId);
+  }
   const cloud = await cloudClient();
-  const { projectId = null } = input;
-  const inProject = cloud.from("tasks").select("sort_order");
-  const [project, last] = await Promise.all([
-    projectId ? getProject(projectId) : null,
-    largest(
-      "sort_order",
-      projectId ? inProject.eq("project_id", projectId) : inProject.is("project_id", null),
-    ),
-  ]);
-  // The database gives it its key.
-  const columns = { ...newTask(input, project), key: "", sort_order: last + 1 };
-  const row = (await rowOf(cloud.from("tasks").insert(columns).select(WITH_SUBTASKS).single()))!;
-  const subtasks = newSubtasks(input, Number(row.id));
-  if (subtasks.length > 0) row.subtasks = await rowsOf(cloud.from("subtasks").insert(subtasks).select());
-  return taskIn(row);
-};
+  const placeIn = async (projectId: string | null) => {
+    const inProject = cloud.from("tasks").select("sort_order");
+    const others = projectId ? inProject.eq("project_id", projectId) : inProject.is("project_id", null);
+    const [project, last] = await Promise.all([
+      projectId ? getProject(projectId) : null,
+      largest("sort_order", others),
+    ]);
+    const place = { project, last };
+    return [projectId, place] as const;
+  };
+  const projectIds = new Set(inputs.map(({ projectId }) => projectId ?? null));
+  const places = new Map(await Promise.all([...projectIds].map(placeIn)));
+
+  const columns = inputs.map((input) => {
+    const place = places.get(input.projectId ?? null)!;
+    place.last += 1;
+    // The database gives them their keys.
+    return { ...newTask(input, place.project), key: "", sort_order: place.last };
+  });
+  const made = cloud.from("tasks").insert(columns, { defaultToNull: false }).select(WITH_SUBTASKS);
+  // They get rising numbers, but may come back in another order.
+  const rows = (await rowsOf(made)).sort((a, b) => Number(a.id) - Number(b.id));
+  const subtasks = rows.flatMap(({ id }, at) => newSubtasks(inputs[at]!, Number(id)));
+  if (subtasks.length > 0) {
+    const added = await rowsOf(cloud.from("subtasks").insert(subtasks).select());
+    for (const row of rows) row.subtasks = added.filter((subtask) => subtask.task_id === row.id);
+  }
+  return rows.map(taskIn);
+}
 
 export const updateTask: StoreFacade["updateTask"] = async (taskId, patch) => {
   const refused = keepFolder(patch.folder, taskFolder("cloud", taskId), (folder) =>

@@ -1,5 +1,4 @@
 import { expect, test } from "vitest";
-import type { StoreFacade } from "../contract.ts";
 import { inOrder } from "./together.ts";
 
 test("changes of different records are sent side by side, all else in its order", async () => {
@@ -14,9 +13,16 @@ test("changes of different records are sent side by side, all else in its order"
   };
   const names = ["updateTask", "addSubtask", "addSessionEvent", "updateSession"];
   const operations = Object.fromEntries(names.map((name) => [name, operation(name)]));
-  const together = inOrder(operations as unknown as StoreFacade);
+  const createTasks = async (inputs: { title: string }[]) => {
+    rounds.push(inputs.map(({ title }) => title));
+    return inputs;
+  };
+  const together = inOrder({ ...operations, createTasks } as unknown as Parameters<typeof inOrder>[0]);
 
+  const [one, two] = [{ title: "One" }, { title: "Two" }];
   const answers = await together(
+    ["createTask", one],
+    ["createTask", two],
     ["updateTask", 1, {}],
     ["updateTask", 2, {}],
     ["addSessionEvent", "1", "done"],
@@ -25,8 +31,9 @@ test("changes of different records are sent side by side, all else in its order"
     ["addSubtask", 3, "Step"],
     ["addSubtask", 4, "Step"],
   );
-  expect(answers).toEqual([1, 2, "1", "1", 3, 3, 4]);
+  expect(answers).toEqual([one, two, 1, 2, "1", "1", 3, 3, 4]);
   expect(rounds).toEqual([
+    ["One", "Two"],
     ["updateTask 1", "updateTask 2", "addSessionEvent 1"],
     ["updateSession 1", "updateTask 3"],
     ["addSubtask 3"],
