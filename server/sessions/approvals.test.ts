@@ -55,13 +55,17 @@ test("an agent that wants a session asks once, and gets it when the user allows 
       missing: ["supabase"],
     },
   ]);
+  await askToStart(task, { from: "elsewhere", request: { requestId: "again", ...until(10) } });
   const [first, second] = await Promise.all([approve(approval.id), approve(approval.id)]);
   expect([first, second]).toMatchObject([
     { ok: true, session: { agent: "codex", taskId: task.id } },
     { ok: false, error: "That request expired. Ask for the session again." },
   ]);
-  expect(await store.listSessions({ taskId: task.id })).toHaveLength(1);
-  expect(approvalItems([])).toEqual([]);
+  const [session, ...others] = await store.listSessions({ taskId: task.id });
+  expect([others, approvalItems([])]).toEqual([[], []]);
+  expect(settled, "who asked for the same has it").toEqual([
+    ["again", "launched", { sessionId: session!.id, note: undefined }],
+  ]);
 });
 
 test("what is allowed is what the user saw, and whoever asked hears how it went", async () => {

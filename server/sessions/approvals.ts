@@ -195,10 +195,23 @@ export async function approve(id: string): Promise<LaunchResult> {
   }
   return deciding(approval.requestId, async () => {
     const result = await orWhyNot(carryOut(approval));
-    if (result.ok) settle(approval, "launched", { sessionId: result.session.id });
-    else settle(approval, "failed", { note: result.error });
+    if (!result.ok) {
+      settle(approval, "failed", { note: result.error });
+      return result;
+    }
+    for (const asked of [approval, ...askedAgain(approval)]) {
+      settle(asked, "launched", { sessionId: result.session.id });
+    }
     return result;
   });
+}
+
+/** Others that wait for the same start, and have it now: allowed later, they would start one more session. */
+function askedAgain({ kind, taskId }: Approval): Approval[] {
+  if (kind !== "start") return [];
+  const others = pendingApprovals().filter((other) => other.kind === kind && other.taskId === taskId);
+  for (const { id } of others) approvals.delete(id);
+  return others;
 }
 
 /** Once the user has allowed a folder, sessions that wait for their leave work there. */
