@@ -34,7 +34,13 @@ type PanelProps = {
 export function AgentPanel({ computer, pending, cloud, connect }: PanelProps) {
   const t = useTranslation();
   if (!computer.checkedAt) {
-    return <p className="px-4 py-3 text-mut">{t("Looking for Claude Code and Codex…")}</p>;
+    return (
+      <p className="px-4 py-3 text-mut">
+        {connect
+          ? t("Looking for Claude Code and Codex…")
+          : t("It hasn't looked for Claude Code and Codex yet.")}
+      </p>
+    );
   }
   return (
     <div className="grid @xl/computers:grid-cols-2 @xl/computers:divide-x divide-line @max-xl/computers:divide-y">
