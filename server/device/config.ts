@@ -56,6 +56,8 @@ export type DeviceConfig = Bindings & {
   ownerToken: string;
   /** By the token's SHA-256: the token itself is only with its agent. */
   sessionTokens: Record<string, SessionToken>;
+  /** The last ones that ended, newest first: their agents are told so, however much later they call. */
+  endedTokens?: string[];
   importOffered: boolean;
   linkOfferSeen: string[];
   withoutAccount: boolean;
@@ -175,7 +177,9 @@ export function deviceFor(userId: string): DeviceConfig {
   return updateDevice((now) => {
     if (now.userId === userId) return null;
     if (now.userId === null) {
-      return { userId, deviceId: null, claimedSession: null, sessionTokens: {}, cloudConnectOffered: false };
+      const endedTokens = Object.keys(now.sessionTokens);
+      const taken = { userId, deviceId: null, claimedSession: null, cloudConnectOffered: false };
+      return { ...taken, sessionTokens: {}, endedTokens };
     }
     const { name, terminal, claudeCommand, codexCommand, trustFolders, remoteAnswers } = now;
     const kept = { name, terminal, claudeCommand, codexCommand, trustFolders, remoteAnswers };

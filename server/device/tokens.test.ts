@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { deviceConfig, updateDevice } from "./config.ts";
 import { sessionFolder } from "./session-files.ts";
 import {
+  hasSessionToken,
   issueSessionToken,
   principalFor,
   revokeAllSessionTokens,
@@ -54,6 +55,15 @@ test("a session has one token, which lasts a day and is never written down", () 
   vi.advanceTimersByTime(1);
   expect(principalFor(second)).toBeNull();
   expect(deviceConfig().sessionTokens).toEqual({});
+});
+
+test("a token that has ended stays known as a session's, unlike one that never was", () => {
+  const isKnown = (token: string) => hasSessionToken(new Headers({ authorization: `Bearer ${token}` }));
+  const token = issueSessionToken(ONE, 7);
+  expect([isKnown(token), isKnown(token.replace(/.$/, "_")), isKnown("")]).toEqual([true, false, false]);
+  revokeSessionTokens([ONE]);
+  vi.advanceTimersByTime(48 * 60 * 60 * 1000);
+  expect(isKnown(token)).toBe(true);
 });
 
 test("what a session used still counts for two minutes after its token has ended", () => {

@@ -16,6 +16,9 @@ type SessionPrincipal = { kind: "session"; sessionId: string; taskId: number };
 
 const LIFETIME_MS = 24 * 60 * 60 * 1000;
 
+/** Of so many it is known that they were a session's. */
+const MOST_ENDED = 200;
+
 /** Agents tell what they used up to half a minute later. */
 const LAST_USAGE_MS = 2 * 60 * 1000;
 
@@ -49,10 +52,15 @@ export const revokeAllSessionTokens = () => endTokens(() => true);
 /** They end now, also when a full disk keeps that from being saved. */
 function endTokens(ends: (token: SessionToken) => boolean): void {
   const before = Object.entries(deviceConfig().sessionTokens);
-  updateDeviceAtOnce(({ sessionTokens }) => {
+  updateDeviceAtOnce(({ sessionTokens, endedTokens = [] }) => {
     const all = Object.entries(sessionTokens);
     const kept = all.filter(([, token]) => !ends(token));
-    return kept.length < all.length ? { sessionTokens: Object.fromEntries(kept) } : null;
+    if (kept.length === all.length) return null;
+    const gone = all.flatMap(([key, token]) => (ends(token) ? [key] : []));
+    return {
+      sessionTokens: Object.fromEntries(kept),
+      endedTokens: [...gone, ...endedTokens].slice(0, MOST_ENDED),
+    };
   });
   const now = Date.now();
   for (const [key, { until }] of ended) if (until <= now) ended.delete(key);
@@ -102,7 +110,11 @@ export function usagePrincipalOf(headers: Headers): Principal | null {
 export const tokenOf = (headers: Headers) =>
   /^Bearer +(\S+)$/i.exec(headers.get("authorization") ?? "")?.[1] ?? "";
 
-/** Whether this was once a session's token: only planners make such, and they know no more of one that has ended. */
-export const hasSessionToken = (headers: Headers): boolean => /^tns_[\w-]{43}$/.test(tokenOf(headers));
+/** Whether the token is a session's, or was. */
+export function hasSessionToken(headers: Headers): boolean {
+  const { sessionTokens, endedTokens = [] } = deviceConfig();
+  const key = digest(tokenOf(headers)).toString("hex");
+  return key in sessionTokens || endedTokens.includes(key);
+}
 
 const digest = (token: string) => createHash("sha256").update(token).digest();
