@@ -50,9 +50,11 @@ function BrowserNotificationRows({ devices }: Props) {
 
   function turnOn() {
     run(async () => {
+      // Some browsers ask only right after a press, and over a slow line the key takes longer.
+      const allowed = Notification.requestPermission();
       const answer = await actions.pushKeyAction();
       if (!answer.ok || !answer.publicKey) return answer;
-      if ((await Notification.requestPermission()) !== "granted") {
+      if ((await allowed) !== "granted") {
         setState("blocked");
         const error = "The browser didn't allow notifications. Allow them for this site in its settings.";
         return { ok: false, error };

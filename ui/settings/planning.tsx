@@ -46,7 +46,7 @@ function TimeField({ label, name, settings }: TimeFieldProps) {
   const { text, write, leave } = useDraft(name, stored, run, save);
   return (
     <input
-      className="field w-16 text-center tabular-nums"
+      className="field w-18 text-center tabular-nums"
       aria-label={label}
       autoComplete="off"
       maxLength={8}
