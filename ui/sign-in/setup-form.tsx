@@ -131,7 +131,10 @@ function Key({ uri, secret, onRefused }: Enrollment & { onRefused: () => void })
   const [isCopied, setCopied] = useState(false);
   return (
     <div className="grid justify-items-center gap-2">
-      <a href={uri} className="btn hidden h-auto min-h-9 w-full whitespace-normal py-1.5 text-center pointer-coarse:inline-flex">
+      <a
+        href={uri}
+        className="btn hidden h-auto min-h-9 w-full whitespace-normal py-1.5 text-center pointer-coarse:inline-flex"
+      >
         {t("Add to an authenticator app on this device")}
       </a>
       <Button size="sm" onClick={() => setShown(!isShown)}>
