@@ -1,7 +1,6 @@
 "use client";
 
 import Link from "next/link";
-import { useState } from "react";
 import { deviceOnline } from "../../server/domain/computers.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import { send } from "../shell/events.ts";
@@ -74,16 +73,15 @@ type ChipProps = {
   /** Leads to the session that was started. */
   link?: boolean;
   className?: string;
-  onClose?: () => void;
 };
 
 /** How a request to another computer stands. */
-export function RequestChip({ request, now, link = true, className, onClose }: ChipProps) {
+export function RequestChip({ request, now, link = true, className }: ChipProps) {
   const t = useTranslation();
-  const { kind, taskId, agent, deviceId, sessionId } = request;
+  const { id, kind, taskId, agent, deviceId, sessionId } = request;
   const status = statusAt(request, now);
   const isPending = status === "pending";
-  const computer = useOtherComputers().find(({ id }) => id === deviceId);
+  const computer = useOtherComputers().find((device) => device.id === deviceId);
   useSignsOfLife(isPending);
   const { text, title } = wordsOf(request, now, !!computer && !deviceOnline(computer, now), t);
   const tryAnother = () =>
@@ -120,13 +118,13 @@ export function RequestChip({ request, now, link = true, className, onClose }: C
           {t("Open session")}
         </Link>
       )}
-      {onClose && !isPending && (
+      {!isPending && (
         <button
           type="button"
           className="icon-btn size-4 rounded-full"
           aria-label={t("Dismiss")}
           title={t("Dismiss")}
-          onClick={onClose}
+          onClick={() => dismissRequest(id)}
         >
           <Icon name="x" size={12} />
         </button>
@@ -145,11 +143,6 @@ type StatusProps = {
 export function RequestStatus({ match, link, className }: StatusProps) {
   const now = useClock();
   const request = useLaunchState().requests.find(match);
-  const [, drawAgain] = useState({});
   if (!request || !requestShown(request, now)) return null;
-  const dismiss = () => {
-    dismissRequest(request.id);
-    drawAgain({});
-  };
-  return <RequestChip {...{ request, now, link, className }} onClose={dismiss} />;
+  return <RequestChip {...{ request, now, link, className }} />;
 }

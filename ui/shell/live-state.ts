@@ -56,8 +56,10 @@ export function noteSentRequest(view: LaunchRequestView): void {
 /** Asks the server for the state now. */
 export const pollLaunchState = () => send("tavrenly:poll-state");
 
-/** Who dismisses it draws itself again. */
-export const dismissRequest = (id: string) => void dismissed.add(id);
+export function dismissRequest(id: string): void {
+  dismissed.add(id);
+  change({});
+}
 
 /** A request lapses by this window's clock, also when the server hasn't been asked since. */
 export function statusAt({ status, expiresAt }: LaunchRequestView, now: number): string {

@@ -1,23 +1,17 @@
-import { useState } from "react";
 import { RequestChip } from "../../sessions/request-chip.tsx";
 import { GroupHead } from "../../shell/heads.tsx";
 import { useTranslation } from "../../shell/language.tsx";
-import { dismissRequest, requestShown, statusAt, useClock, useLaunchState } from "../../shell/live-state.ts";
+import { requestShown, statusAt, useClock, useLaunchState } from "../../shell/live-state.ts";
 
 /** What other computers were asked to start and haven't. */
 export function SentRequests() {
   const t = useTranslation();
   const now = useClock();
-  const [, drawAgain] = useState({});
   const sent = useLaunchState().requests.filter(
     (request) =>
       request.kind === "start" && statusAt(request, now) !== "launched" && requestShown(request, now),
   );
   if (sent.length === 0) return null;
-  const dismiss = (id: string) => {
-    dismissRequest(id);
-    drawAgain({});
-  };
   return (
     <section aria-label={t("Sent to your computers")}>
       <GroupHead title={t("Sent to your computers")} count={sent.length} />
@@ -28,7 +22,7 @@ export function SentRequests() {
         >
           <span className="key w-12.5">{request.taskKey ?? "—"}</span>
           <span className="min-w-30 flex-1 truncate text-fg2">{request.taskTitle ?? t("Deleted task")}</span>
-          <RequestChip request={request} now={now} link={false} onClose={() => dismiss(request.id)} />
+          <RequestChip request={request} now={now} link={false} />
         </div>
       ))}
     </section>
