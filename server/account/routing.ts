@@ -2,11 +2,12 @@ import { localOrigin } from "../process/address.ts";
 import { MODE } from "../process/mode.ts";
 import { processWide } from "../process/process-wide.ts";
 import type { AuthState } from "./connection.ts";
+import { isRequestId } from "./return-address.ts";
 import { supabaseConfig } from "./service.ts";
 
 const HOME = "/today";
 const TARGETS = [HOME, "/login/new-password", "/settings/security", "/settings/account"];
-const CONSENT = /^\/oauth\/consent\?authorization_id=[\w-]{1,200}$/;
+const CONSENT = "/oauth/consent?authorization_id=";
 
 /** The page that a sign-in still has to pass, or none when it is complete. */
 export function nextStep(state: AuthState | null): "/login" | "/login/verify" | null {
@@ -15,9 +16,11 @@ export function nextStep(state: AuthState | null): "/login" | "/login/verify" | 
   return state.mfaEnabled && state.aal !== "aal2" ? "/login/verify" : null;
 }
 
+const isConsent = (target: string) => target.startsWith(CONSENT) && isRequestId(target.slice(CONSENT.length));
+
 /** Where to go after a sign-in. Targets come from outside, so only known ones are followed. */
 export function safeNext(target: string | null | undefined): string {
-  return target && (TARGETS.includes(target) || CONSENT.test(target)) ? target : HOME;
+  return target && (TARGETS.includes(target) || isConsent(target)) ? target : HOME;
 }
 
 /** The same for who wants to go elsewhere than everybody. */

@@ -5,6 +5,7 @@ import { thisDevice } from "../../agents/this-device.ts";
 import { checkThisDevice, refreshAgentModels } from "../../agents/tools.ts";
 import { deviceConfig, updateDevice } from "../../device/config.ts";
 import { errorText } from "../../device/failures.ts";
+import { isUuid } from "../../device/random-id.ts";
 import { rotateOwnerToken } from "../../device/tokens.ts";
 import { AGENT_LABEL, AGENTS, CONNECT_CARD_COOKIE } from "../../domain/agents.ts";
 import { deviceOnline } from "../../domain/computers.ts";
@@ -51,7 +52,7 @@ export async function cloudConnectOfferAction(accepted: boolean): Promise<Action
 
 /** Ends an agent's sign-in to the account. */
 export async function disconnectAgentAction(id: string): Promise<ActionResult> {
-  if (!/^[\da-f-]{36}$/.test(id)) return refuse("Unknown agent");
+  if (!isUuid(id)) return refuse("Unknown agent");
   try {
     await store.disconnectAgent(id);
   } catch (failure) {

@@ -1,6 +1,7 @@
 import { supabase } from "../../account/connection.ts";
+import { isLoopbackCallback, isRegistered, isRequestId, mayFollow } from "../../account/return-address.ts";
+import { isUuid } from "../../device/random-id.ts";
 import type { ActionResult } from "../../domain/types.ts";
-import { isLoopbackCallback, isRegistered, isRequestId, mayFollow } from "../../mcp/return-address.ts";
 import { MODE } from "../../process/mode.ts";
 import { store } from "../../store/facade.ts";
 import { refuse } from "./guard.ts";
@@ -50,11 +51,11 @@ export type Connection = "connected" | "waiting" | "ended";
 
 /** Whether the agent has taken up the login that it was allowed. */
 export async function agentConnectionAction(login: string): Promise<Connection> {
-  if (MODE !== "web" || !/^[\da-f-]{36}$/i.test(login)) return "ended";
+  if (MODE !== "web" || !isUuid(login)) return "ended";
   const agents = await store.listConnectedAgents().catch(() => {
     throw new Error("Tavrenly couldn't check the connection. Try again.");
   });
-  const agent = agents.find(({ id }) => id === login.toLowerCase());
+  const agent = agents.find(({ id }) => id === login);
   if (!agent) return "ended";
   return agent.claimedAt ? "connected" : "waiting";
 }
