@@ -38,13 +38,7 @@ export function cleanTopic(topic: unknown): string {
 }
 
 /** Null for a row without a topic or a text, which is no preference. */
-export function preferenceOf(row: {
-  id: unknown;
-  topic: unknown;
-  text: unknown;
-  source: unknown;
-  updated_at?: unknown;
-}): Preference | null {
+export function preferenceOf(row: Record<string, unknown>): Preference | null {
   const topic = cleanTopic(row.topic);
   const text = cleanPreference(row.text);
   if (!topic || !text) return null;

@@ -28,13 +28,11 @@ export const setSettings: StoreFacade["setSettings"] = async (patch) => {
 
 const PREFERENCE = "id, topic, text, source, updated_at";
 
-type Row = Parameters<typeof preferenceOf>[0];
-
 export const listPreferences: StoreFacade["listPreferences"] = async () => {
   const cloud = await cloudClient();
   const rows = await rowsOf(cloud.from("preferences").select(PREFERENCE).order("id"));
   return rows
-    .map((row) => preferenceOf(row as Row))
+    .map(preferenceOf)
     .filter((preference) => preference !== null)
     .sort(byTopic);
 };
@@ -42,16 +40,14 @@ export const listPreferences: StoreFacade["listPreferences"] = async () => {
 export const addPreference: StoreFacade["addPreference"] = async (input) => {
   const cloud = await cloudClient();
   const columns = { topic: input.topic, ...preferenceColumns(input) };
-  return preferenceOf(
-    (await rowOf(cloud.from("preferences").insert(columns).select(PREFERENCE).single())) as Row,
-  );
+  return preferenceOf((await rowOf(cloud.from("preferences").insert(columns).select(PREFERENCE).single()))!);
 };
 
 export const updatePreference: StoreFacade["updatePreference"] = async (preferenceId, patch) => {
   const cloud = await cloudClient();
   const changed = cloud.from("preferences").update(preferenceColumns(patch)).eq("id", preferenceId);
   const row = await rowOf(changed.select(PREFERENCE).maybeSingle());
-  return row && preferenceOf(row as Row);
+  return row && preferenceOf(row);
 };
 
 export const deletePreference: StoreFacade["deletePreference"] = async (preferenceId) => {

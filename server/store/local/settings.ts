@@ -4,6 +4,7 @@ import { DEFAULT_SETTINGS, SETTING_KEYS } from "../../domain/settings.ts";
 import type { Preference, Settings } from "../../domain/types.ts";
 import type { PreferenceInput, PreferencePatch } from "../contract.ts";
 import { preferenceColumns } from "../records/preference.ts";
+import type { Columns } from "../records/table.ts";
 import { db, tx } from "./db.ts";
 import { insertRow, updateRow } from "./rows.ts";
 import type { Value } from "./sqlite.ts";
@@ -28,7 +29,7 @@ export function setSettings(patch: Partial<Settings>): void {
 
 const preferences = (rest: string, ...values: Value[]) =>
   db()
-    .all<Parameters<typeof preferenceOf>[0]>(`SELECT * FROM preferences ${rest}`, ...values)
+    .all<Columns>(`SELECT * FROM preferences ${rest}`, ...values)
     .map(preferenceOf)
     .filter((preference) => preference !== null);
 

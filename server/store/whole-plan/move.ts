@@ -110,7 +110,7 @@ function liesHere(image: string): boolean {
 }
 
 function cleanedPreference(row: Columns): Columns[] {
-  const preference = preferenceOf(row as Parameters<typeof preferenceOf>[0]);
+  const preference = preferenceOf(row);
   if (!preference) return [];
   const { topic, text, source, updatedAt } = preference;
   return [{ topic, text, source, updated_at: updatedAt || nowStamp() }];
