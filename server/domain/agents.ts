@@ -62,6 +62,7 @@ export function canRun(tools: AgentTools | null | undefined, surface: Surface): 
 
 /** Newer versions of Codex have lost the command that starts its cloud sessions. */
 export const knowsCloud = (tools: AgentTools | null | undefined): boolean => tools?.cli?.cloud !== false;
+export const NO_CLOUD = "This version of Codex can't start sessions in Codex cloud.";
 
 export function surfaceOf(chosen: Surface | null | undefined, tools?: AgentTools | null): Surface {
   return chosen ?? (tools?.app && !tools.cli ? "desktop" : "terminal");

@@ -7,7 +7,15 @@ import { cliProblem, localTools, refreshAgentModels, toolsCheckedAt } from "../a
 import { errorText } from "../device/failures.ts";
 import { repoRoot } from "../device/folders.ts";
 import { sessionFolder } from "../device/session-files.ts";
-import { AGENT_LABEL, APP_LABEL, agentOf, CLOUD_LABEL, canRun, codexEnvProblem } from "../domain/agents.ts";
+import {
+  AGENT_LABEL,
+  APP_LABEL,
+  agentOf,
+  CLOUD_LABEL,
+  canRun,
+  codexEnvProblem,
+  NO_CLOUD,
+} from "../domain/agents.ts";
 import { modelSelectionProblem } from "../domain/models.ts";
 import { isLiveSession } from "../domain/sessions.ts";
 import { cut, safeText } from "../domain/text.ts";
@@ -23,7 +31,7 @@ import {
   trustAhead,
   withTrustHint,
 } from "./place.ts";
-import { NO_CLOUD, type Opening, openAgent } from "./surfaces.ts";
+import { type Opening, openAgent } from "./surfaces.ts";
 
 const REASON_TEXT = /* translated */ {
   you: "you started it here",

@@ -3,7 +3,7 @@ import { execLine, openUrl } from "../agents/process.ts";
 import { cliCommand, lacksCommand } from "../agents/tools.ts";
 import { deviceConfig } from "../device/config.ts";
 import { issueSessionToken } from "../device/tokens.ts";
-import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL, desktopStartText } from "../domain/agents.ts";
+import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL, desktopStartText, NO_CLOUD } from "../domain/agents.ts";
 import { nowStamp } from "../domain/dates.ts";
 import { cut, safeText } from "../domain/text.ts";
 import type { Agent, Session, Task } from "../domain/types.ts";
@@ -44,8 +44,6 @@ export function openAgent(opening: Opening): Promise<string> {
   if (surface === "desktop") return inApp(opening);
   return agent === "codex" ? inCodexCloud(opening) : inClaudeCloud(opening);
 }
-
-export const NO_CLOUD = "This version of Codex can't start sessions in Codex cloud.";
 
 const thisComputer = () => safeText(deviceConfig().name, 80) || "this computer";
 

@@ -7,6 +7,7 @@ import {
   canRun,
   knowsCloud,
   mcpReaches,
+  NO_CLOUD,
   SURFACES,
   surfaceOf,
 } from "../../server/domain/agents.ts";
@@ -147,7 +148,7 @@ export function executionIssues(
   const tools = checkedAt ? device.agents[agent] : null;
   const place = surfaceOf(surface, tools);
   if (place === "cloud") {
-    return knowsCloud(tools) ? [] : [t("This version of Codex can't start sessions in Codex cloud.")];
+    return knowsCloud(tools) ? [] : [t(NO_CLOUD)];
   }
 
   const issues: string[] = [];

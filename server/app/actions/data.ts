@@ -6,9 +6,8 @@ import type { ActionResult } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
 import { clearApprovals } from "../../sessions/approvals.ts";
 import { deleteCopy, resetData, restoreCopy } from "../../store/whole-plan/plan-in-use.ts";
-import { refreshAndAnswer, refuse } from "./guard.ts";
+import { refreshAndAnswer, refuse, textOf } from "./guard.ts";
 
-const GONE = "That copy isn't there any more.";
 const NO_ACCOUNT = "Sign in to Tavrenly Cloud first.";
 
 export async function resetDataAction(kind: "sample" | "empty"): Promise<ActionResult> {
@@ -17,14 +16,12 @@ export async function resetDataAction(kind: "sample" | "empty"): Promise<ActionR
 }
 
 export async function restoreCopyAction(id: string): Promise<ActionResult> {
-  if (typeof id !== "string") return refuse(GONE);
-  return replacing(() => restoreCopy(id), "Copy put back");
+  return replacing(() => restoreCopy(textOf(id)), "Copy put back");
 }
 
 export async function deleteCopyAction(id: string): Promise<ActionResult> {
-  if (typeof id !== "string") return refuse(GONE);
   try {
-    await deleteCopy(id);
+    await deleteCopy(textOf(id));
   } catch (failure) {
     return refuse(errorText(failure));
   }

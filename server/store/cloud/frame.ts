@@ -2,6 +2,7 @@ import type { SupabaseClient } from "@supabase/supabase-js";
 import { accountRows } from "../../account/client.ts";
 import { authState, canUsePlanner } from "../../account/connection.ts";
 import { isNotSignedIn, NotSignedIn } from "../../account/not-signed-in.ts";
+import { NO_ANSWER } from "../../account/refusals.ts";
 import { timeHere } from "../../account/service-clock.ts";
 import { isUuid as isSmallUuid } from "../../device/random-id.ts";
 import { MODE } from "../../process/mode.ts";
@@ -28,7 +29,7 @@ async function answerTo<Answer>(request: Request<Answer>): Promise<Answer> {
 /** What the database refuses it explains itself. Whatever stands between may answer in its place, without a code. */
 function cloudError(failure: Error & { code?: string }): Error {
   const explained = isNotSignedIn(failure) || (failure.name === "PostgrestError" && failure.code);
-  return explained ? failure : new Error("Tavrenly Cloud doesn't answer. Try again in a moment.");
+  return explained ? failure : new Error(NO_ANSWER);
 }
 
 /** Whether the database refused a second row of something that there is one of. */
