@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { cut, oneLine, sameText, strings } from "./text.ts";
+import { cut, oneLine, sameText, shownName, strings } from "./text.ts";
 
 test("a cut never leaves half an emoji, nor a NUL", () => {
   const cases: [text: string, max: number, kept: string][] = [
@@ -21,4 +21,9 @@ test("any value becomes one line", () => {
   expect(strings(["a", 1, null, "b"])).toEqual(["a", "b"]);
   expect(strings("a")).toEqual([]);
   expect([sameText(" It\u00a0 works ", "it Works"), sameText("It works", "Itworks")]).toEqual([true, false]);
+});
+
+test("a program's own name can't change how what follows it reads", () => {
+  expect(shownName(" \u202eClaude\t Code\u0007 ")).toBe("Claude Code");
+  expect([shownName("a".repeat(150)).length, shownName(null)]).toEqual([100, ""]);
 });

@@ -37,6 +37,14 @@ export function printable(value: unknown, max: number): string {
   return cut(value.replace(/[^\P{Cc}\u0080-\u009f]/gu, " "), max);
 }
 
+/** Signs that nobody sees, of which some turn the order of what follows them around. */
+const UNSEEN = /[^\P{Cc}\u0080-\u009f]|[\u202a-\u202e\u2066-\u2069]/gu;
+
+/** What a program calls itself, as people may read it; "" for what is no text. */
+export function shownName(value: unknown, max = 100): string {
+  return typeof value === "string" ? cut(value.replace(UNSEEN, "").trim(), max).trim() : "";
+}
+
 /** The texts of a list, an empty list for what is no list. */
 export function strings(value: unknown): string[] {
   return Array.isArray(value) ? value.filter((item) => typeof item === "string") : [];

@@ -1,6 +1,6 @@
 import { usesCloud } from "../../account/connection.ts";
 import { errorText } from "../../device/failures.ts";
-import { cut } from "../../domain/text.ts";
+import { shownName } from "../../domain/text.ts";
 import type { ActionResult, PushSubscription } from "../../domain/types.ts";
 import { ensurePushKeys, PUSH_ENDPOINT } from "../../sessions/push.ts";
 import { store } from "../../store/facade.ts";
@@ -18,8 +18,6 @@ export async function pushKeyAction(): Promise<ActionResult> {
   }
 }
 
-const CONTROLS = /[^\P{Cc}\x80-\x9f]/gu;
-
 export async function savePushSubscriptionAction(
   given: Omit<PushSubscription, "createdAt">,
 ): Promise<ActionResult> {
@@ -29,9 +27,8 @@ export async function savePushSubscriptionAction(
   if (!areKeys || !PUSH_ENDPOINT.test(textOf(endpoint))) {
     return refuse("This browser's push service isn't one Tavrenly sends to.");
   }
-  const name = cut(textOf(label).replace(CONTROLS, "").trim(), 100);
   try {
-    await store.addPushSubscription({ endpoint, p256dh, auth, label: name });
+    await store.addPushSubscription({ endpoint, p256dh, auth, label: shownName(label) });
   } catch (failure) {
     return refuse(errorText(failure));
   }

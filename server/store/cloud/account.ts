@@ -1,4 +1,4 @@
-import { cut } from "../../domain/text.ts";
+import { shownName } from "../../domain/text.ts";
 import type { PushSubscription } from "../../domain/types.ts";
 import type { StoreFacade } from "../contract.ts";
 import type { Table } from "../records/table.ts";
@@ -52,7 +52,7 @@ export const listConnectedAgents: StoreFacade["listConnectedAgents"] = async () 
   const cloud = await cloudClient();
   return (await rowsOf(cloud.rpc("connected_agents"))).map((row) => ({
     id: String(row.id),
-    name: cut(String(row.client_name ?? ""), 200),
+    name: shownName(row.client_name, 200),
     approvedAt: String(row.approved_at),
     claimedAt: row.claimed_at ? String(row.claimed_at) : null,
   }));

@@ -9,7 +9,7 @@ import { authState, computerAccessProblem, supabase } from "../../../account/con
 import { isLoopbackCallback, isRequestId, returnPlace } from "../../../account/return-address.ts";
 import { nextStep, withNext } from "../../../account/routing.ts";
 import { cloudMcpUrl } from "../../../account/service.ts";
-import { cut } from "../../../domain/text.ts";
+import { shownName } from "../../../domain/text.ts";
 import { MODE } from "../../../process/mode.ts";
 import type { Query } from "../../query.ts";
 import { getTranslation } from "../../translation.ts";
@@ -57,7 +57,7 @@ export default async function ConsentPage({ searchParams }: { searchParams: Quer
 
   // Who was allowed before gets in at once, and nothing tells its name.
   const held = "redirect_url" in request ? request.redirect_url : null;
-  const name = "client" in request ? shownName(request.client.name) : null;
+  const name = ("client" in request && shownName(request.client.name)) || null;
   const returnsTo = "redirect_uri" in request ? request.redirect_uri : held;
   const isLocal = isLoopbackCallback(returnsTo);
   const place = <code className={COMMAND}>{returnPlace(returnsTo) ?? t("an unknown address")}</code>;
@@ -110,13 +110,6 @@ export default async function ConsentPage({ searchParams }: { searchParams: Quer
       </ConsentForm>
     </AuthShell>
   );
-}
-
-/** The agent itself chose it. */
-function shownName(given: string): string | null {
-  // biome-ignore lint/suspicious/noControlCharactersInRegex: they are what is taken out
-  const name = given.replace(/[\u0000-\u001f\u007f]/g, "");
-  return cut(name, 100).trim() || null;
 }
 
 function Notice({ note, title, children }: { note: string; title: string; children: ReactNode }) {
