@@ -1,4 +1,7 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
+import { ATTENTION_KINDS } from "../domain/attention.ts";
 import { PUSH_ENDPOINT, pushWords } from "./push.ts";
 
 const task = { key: "WRK-12", title: "Tidy\n up" };
@@ -15,6 +18,18 @@ test.each([
   ["finished", "blocked", "WRK-12 is blocked"],
 ] as const)("%s (%s): %s", (kind, outcome, title) => {
   expect(pushWords(task, kind, " now ", outcome)).toEqual({ title, body: "Tidy up · now" });
+});
+
+test("a Polish browser has words of its own for every title", () => {
+  const worker = readFileSync(join(import.meta.dirname, "../public/sw.js"), "utf8");
+  const titles = [
+    ...ATTENTION_KINDS.map((kind) => pushWords(task, kind, "").title),
+    ...(["done", "partial", "blocked"] as const).map(
+      (outcome) => pushWords(task, "finished", "", outcome).title,
+    ),
+  ];
+  const endings = titles.map((title) => title.replace(/^WRK-12 (· )?/, ""));
+  expect(endings.filter((ending) => !worker.includes(`"${ending}": "`))).toEqual([]);
 });
 
 test("a long text is cut, and a task that is gone isn't named", () => {

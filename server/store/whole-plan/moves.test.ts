@@ -166,6 +166,7 @@ test("an old file moves too, and equal keys and odd times don't stop it", async 
 
 test("starting over in an account can be undone, and ten copies stay", async () => {
   await signIn("dora");
+  const { areas } = await seen();
   await resetData("sample");
   expect(await dataSummary()).toEqual({ areas: 5, projects: 7, tasks: 28, events: 8 });
   const [work] = await store.listAreas();
@@ -175,6 +176,8 @@ test("starting over in an account can be undone, and ten copies stay", async () 
 
   await resetData("empty");
   expect(await dataSummary()).toEqual({ areas: 5, projects: 0, tasks: 0, events: 0 });
+  // The database gives a new account its areas.
+  expect((await seen()).areas).toEqual(areas);
   const [copy] = await dataCopies();
   expect(copy).toMatchObject({ reason: "empty", tasks: 29 });
   await restoreCopy(copy!.id);
