@@ -3,6 +3,7 @@ import { type Stats, statSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { basename, join, normalize, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
+import { matches } from "../domain/json.ts";
 import type { ImageMime, StoredImage } from "../domain/types.ts";
 import { dataDir } from "./data-dir.ts";
 import { readForeign } from "./foreign-files.ts";
@@ -10,17 +11,18 @@ import { removeLeftovers, writeWhole } from "./protected-files.ts";
 import { randomId } from "./random-id.ts";
 
 /** Only a name of this form is ever read or deleted. */
-const STORED_NAME = /^[0-9a-f]{16}\.(png|jpg|gif|webp)$/;
+export const isImageFile = (name: unknown): name is string =>
+  matches(name, /^[0-9a-f]{16}\.(png|jpg|gif|webp)$/);
 
 const folder = () => join(dataDir(), "attachments");
 
 export function attachmentPath(file: string): string {
-  if (!STORED_NAME.test(file)) throw new Error("That isn't an image Tavrenly saved.");
+  if (!isImageFile(file)) throw new Error("That isn't an image Tavrenly saved.");
   return join(folder(), file);
 }
 
 export function removeImageFiles(files: string[]): void {
-  removeLeftovers(files.filter((file) => STORED_NAME.test(file)).map(attachmentPath));
+  removeLeftovers(files.filter(isImageFile).map(attachmentPath));
 }
 
 /** Why an agent's image can't be taken, as a sentence for the agent. Told apart by its name. */
@@ -32,7 +34,7 @@ const refuse = (reason: string): never => {
   throw new ImageError(reason);
 };
 
-const MOST_BYTES = 20 * 1024 * 1024;
+export const MOST_IMAGE_BYTES = 20 * 1024 * 1024;
 
 /** Keeps a copy of an image that an agent names. Relative paths start at `base`. */
 export function storeImage(path: string, base: string | null): StoredImage {
@@ -50,13 +52,13 @@ export function storeImage(path: string, base: string | null): StoredImage {
     refuse(`Tavrenly can't find ${shown}. Save the image to a file and pass its absolute path.`);
   if (!stats.isFile()) refuse(`${shown} is a folder, not an image file.`);
   const name = basename(place);
-  if (stats.size > MOST_BYTES) {
+  if (stats.size > MOST_IMAGE_BYTES) {
     const size = (stats.size / 1024 / 1024).toFixed(1);
     refuse(
       `${name} is ${size} MB; an image can be up to 20 MB. Save a smaller one, for example only the window instead of the whole screen.`,
     );
   }
-  const bytes = readForeign(place, MOST_BYTES) ?? refuse(`${name} can't be read.`);
+  const bytes = readForeign(place, MOST_IMAGE_BYTES) ?? refuse(`${name} can't be read.`);
   const form =
     FORMS.find(({ fits }) => fits(bytes)) ?? refuse(`${name} isn't a PNG, JPEG, GIF or WebP image.`);
   const [width, height] = sizeOf(bytes, form.size);

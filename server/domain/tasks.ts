@@ -37,6 +37,9 @@ export function taskHref(task: Pick<Task, "key" | "areaId" | "projectId">): stri
   return `/inbox?task=${task.key}`;
 }
 
+/** Keys become a part of paths and commands. */
+export const isTaskKey = (key: string): boolean => /^[A-Z][A-Z0-9]{1,7}-[1-9]\d{0,8}$/.test(key);
+
 export function cleanDoneWhen(items: readonly string[]): string[] {
   const clean = items.map((item) => oneLine(item, 400)).filter((item) => item !== "");
   return [...new Set(clean)].slice(0, 50);

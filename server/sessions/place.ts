@@ -7,6 +7,7 @@ import { areaFolder, deviceConfig, projectFolder } from "../device/config.ts";
 import { workspacesDir } from "../device/data-dir.ts";
 import { folderProblem, safeStat } from "../device/folders.ts";
 import { APP_LABEL, CLOUD_LABEL, surfaceOf, TRUST_FIRST } from "../domain/agents.ts";
+import { isTaskKey } from "../domain/tasks.ts";
 import { safeText } from "../domain/text.ts";
 import type { Agent, Session, Surface, Task } from "../domain/types.ts";
 import { MODE } from "../process/mode.ts";
@@ -18,7 +19,7 @@ type Dated = Pick<Task, "createdAt">;
 
 /** Why the task can't be started by its key, which becomes a part of paths and commands. */
 export function taskKeyProblem(key: string): string | null {
-  if (/^[A-Z][A-Z0-9]{1,7}-[1-9]\d{0,8}$/.test(key)) return null;
+  if (isTaskKey(key)) return null;
   return `The task key ${safeText(key, 20)} isn't in the expected shape, so Tavrenly won't start it.`;
 }
 

@@ -123,7 +123,7 @@ function replacePlan(
     forgetAll("local", ids.projects, ids.areas, bindings);
     if (copyId) bringBackForCopy(copyId);
     connection.transaction(() => {
-      emptyPlan(connection);
+      clearPlan(connection);
       fill();
     });
   } finally {
@@ -210,7 +210,7 @@ function planIds(connection: Connection): { projects: string[]; areas: string[] 
   return { projects: idsOf("projects"), areas: idsOf("areas") };
 }
 
-function emptyPlan(connection: Connection): void {
+function clearPlan(connection: Connection): void {
   for (const table of PLAN_TABLES.toReversed()) connection.run(`DELETE FROM main.${table}`);
   connection.run("DELETE FROM main.sqlite_sequence");
   connection.exec(`PRAGMA main.user_version = ${planNumber() + 1}`);

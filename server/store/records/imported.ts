@@ -1,4 +1,6 @@
 /* not translated */
+import { isImageFile, MOST_IMAGE_BYTES } from "../../device/images.ts";
+import { isRandomId, isUuid } from "../../device/random-id.ts";
 import { AGENTS, CODEX_ENV, SURFACES } from "../../domain/agents.ts";
 import { areaPictureOf, deriveKey } from "../../domain/areas.ts";
 import { diffOf } from "../../domain/diffs.ts";
@@ -12,7 +14,7 @@ import { repeatOf } from "../../domain/repeat.ts";
 import { repoOf } from "../../domain/repo-form.ts";
 import { criteriaOf } from "../../domain/reports.ts";
 import { OUTCOME_LABEL, SESSION_URL } from "../../domain/sessions.ts";
-import { cleanDoneWhen, STATUS_LABEL } from "../../domain/tasks.ts";
+import { cleanDoneWhen, isTaskKey, STATUS_LABEL } from "../../domain/tasks.ts";
 import { cut } from "../../domain/text.ts";
 import { usageOf } from "../../domain/usage.ts";
 import type { PlanRows } from "./plan.ts";
@@ -22,16 +24,13 @@ import { byRules, list, match, nullable, number, oneOf, raw, stamp, stampOr, tex
 /** A plan's file may be old, or changed by hand: an account takes its rows only as they are made here. */
 
 const AREA_KEY = /^[A-Z][A-Z0-9]{1,7}$/;
-const TASK_KEY = /^[A-Z][A-Z0-9]{1,7}-[1-9]\d{0,8}$/;
 const COLOR = /^#[0-9a-f]{6}$/i;
 const DAY = /^\d{4}-\d{2}-\d{2}$/;
 const DAY_AND_TIME = /^\d{4}-\d{2}-\d{2}(T\d{2}:\d{2})?$/;
 const REMINDER = /^\d{4}-\d{2}-\d{2}(T\d{2}:\d{2}(:\d{2})?)?$/;
 const MINUTE = /^\d{4}-\d{2}-\d{2}T\d{2}:\d{2}$/;
 const TIME = /^([01]\d|2[0-3]):[0-5]\d$/;
-const IMAGE = /^[0-9a-f]{16}\.(png|jpg|gif|webp)$/;
 const IMAGE_TYPES = ["image/png", "image/jpeg", "image/gif", "image/webp"];
-const MOST_BYTES = 20 * 1024 * 1024;
 
 const order = number(-1_000_000, 1_000_000, 0);
 
@@ -65,7 +64,7 @@ export function importedPlan(file: PlanRows, here: Here): PlanRows {
     tasks: each(file.tasks, (row) => {
       const task = byRules(TASK, row);
       const given = String(row.key ?? "").toUpperCase();
-      const key = TASK_KEY.test(given) && !taskKeys.has(given) ? given : "";
+      const key = isTaskKey(given) && !taskKeys.has(given) ? given : "";
       taskKeys.add(key);
       return {
         ...task,
@@ -101,11 +100,11 @@ export function importedPlan(file: PlanRows, here: Here): PlanRows {
     attachments: each(file.attachments, (row) => {
       const bytes = Number(row.bytes);
       const isImage =
-        matches(row.id, /^[0-9a-f]{16}$/) &&
-        matches(row.file, IMAGE) &&
+        isRandomId(row.id) &&
+        isImageFile(row.file) &&
         IMAGE_TYPES.includes(row.mime as string) &&
         bytes >= 1 &&
-        bytes <= MOST_BYTES;
+        bytes <= MOST_IMAGE_BYTES;
       if (!isImage) return null;
       return {
         ...byRules(ATTACHMENT, row),
@@ -213,7 +212,7 @@ const SESSION = {
   finished_at: stamp,
   ended_at: stamp,
   note: nullable(2000),
-  cli_session_id: match(/^[0-9a-f]{8}(-[0-9a-f]{4}){3}-[0-9a-f]{12}$/),
+  cli_session_id: (value: unknown) => (isUuid(value) ? value : null),
   usage: usageOf,
 };
 
@@ -240,7 +239,7 @@ const REPORT = {
       .filter(({ url }) => matches(url, /^https?:\/\//i))
       .slice(0, 50)
       .map(({ label, url }) => ({ label: text(200)(label), url: raw(2000)(url) })),
-  follow_ups: (value: unknown) => list(40)(value).filter((key) => TASK_KEY.test(key)),
+  follow_ups: (value: unknown) => list(40)(value).filter(isTaskKey),
   changes: text(20_000),
   changes_at: stamp,
   diff: diffOf,
@@ -256,7 +255,7 @@ const ATTACHMENT = {
   report_id: same,
   file: same,
   mime: same,
-  bytes: number(1, MOST_BYTES, 1),
+  bytes: number(1, MOST_IMAGE_BYTES, 1),
   width: side,
   height: side,
   caption: text(500),
