@@ -3,28 +3,14 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { processWide } from "../process/process-wide.ts";
+import { setProjectFolder } from "./bindings.ts";
 import {
   agentCommandFor,
-  areaFolder,
-  bringBackForCopy,
   commandProblem,
   type DeviceConfig,
   deviceConfig,
   deviceFor,
-  forgetAll,
-  forgetArea,
-  forgetProject,
-  forgetTask,
-  keepForCopy,
-  keepOnlyCopies,
   lastingOwnerToken,
-  projectFolder,
-  projectServers,
-  setAreaFolder,
-  setProjectFolder,
-  setProjectServers,
-  setTaskFolder,
-  taskFolder,
   updateDevice,
 } from "./config.ts";
 
@@ -114,63 +100,4 @@ test("an agent's command is refused with the first thing that is wrong with it",
   updateDevice({ claudeCommand: " claude --verbose ", codexCommand: "codex | tee log" });
   expect(agentCommandFor("claude")).toBe("claude --verbose");
   expect(agentCommandFor("codex")).toBe("codex");
-});
-
-test("folders are bound to projects, areas and tasks, and forgotten with them", () => {
-  expect(setProjectFolder("shop", "shop")).toContain("Use an absolute path");
-  expect(existsSync(file())).toBe(false);
-  expect(projectFolder("constructor")).toBeNull();
-
-  expect(setProjectFolder("shop", folder)).toBeNull();
-  expect(writes(() => setProjectFolder("shop", folder))).toBe(true);
-  setAreaFolder("work", folder);
-  expect(writes(() => setAreaFolder("work", folder))).toBe(false);
-  setTaskFolder("local", 7, folder);
-  expect(taskFolder("cloud", 7)).toBeNull();
-  setTaskFolder("cloud", 7, tmpdir());
-  expect(stored().taskFolders).toEqual({ "local:7": folder, "7": tmpdir() });
-
-  setProjectServers("shop", ["b", "a", "a", "no blanks"]);
-  expect(projectServers("shop")).toEqual(["a", "b"]);
-  setProjectServers("shop", []);
-  expect(projectServers("shop")).toEqual([]);
-
-  forgetProject("shop");
-  forgetArea("work");
-  forgetTask("local", 7);
-  expect(stored()).toMatchObject({
-    folders: {},
-    areaFolders: {},
-    servers: {},
-    taskFolders: { "7": tmpdir() },
-  });
-  const again = () => [forgetProject("shop"), forgetArea("work"), forgetTask("local", 7)];
-  expect(writes(again)).toBe(false);
-});
-
-test("a copy of the local plan brings its folders back, over those bound since", () => {
-  for (const id of ["shop", "other"]) setProjectFolder(id, folder);
-  setAreaFolder("work", folder);
-  setProjectServers("shop", ["a"]);
-  setTaskFolder("local", 1, folder);
-  setTaskFolder("cloud", 1, folder);
-  keepForCopy("one.db", ["shop"], ["work"]);
-  keepForCopy("two.db", [], []);
-
-  forgetAll("local", ["shop"], ["work"]);
-  expect(stored()).toMatchObject({ folders: { other: folder }, areaFolders: {}, servers: {} });
-  expect(stored().taskFolders).toEqual({ "1": folder });
-  setProjectFolder("shop", tmpdir());
-
-  bringBackForCopy("one.db");
-  expect(projectFolder("shop")).toBe(folder);
-  expect(areaFolder("work")).toBe(folder);
-  expect(projectServers("shop")).toEqual(["a"]);
-  expect(stored().taskFolders).toEqual({ "local:1": folder, "1": folder });
-
-  forgetAll("cloud", [], []);
-  expect(stored().taskFolders).toEqual({ "local:1": folder });
-  expect(writes(() => keepOnlyCopies(["one.db", "two.db"]))).toBe(false);
-  keepOnlyCopies(["two.db"]);
-  expect(Object.keys(stored().copies ?? {})).toEqual(["two.db"]);
 });

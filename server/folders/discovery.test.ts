@@ -2,7 +2,7 @@ import { mkdirSync, symlinkSync, utimesSync } from "node:fs";
 import { join, relative } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { agentFiles, slashed } from "../agents/agent-files.testing.ts";
-import { setAreaFolder, setProjectFolder } from "../device/config.ts";
+import { setAreaFolder, setProjectFolder } from "../device/bindings.ts";
 import type { AreaCandidate, FolderCandidate } from "../domain/found-work.ts";
 import type { Project } from "../domain/types.ts";
 import { store } from "../store/facade.ts";

@@ -1,7 +1,8 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
-import { deviceConfig, setProjectFolder } from "../device/config.ts";
+import { setProjectFolder } from "../device/bindings.ts";
+import { deviceConfig } from "../device/config.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
 import { linkFolder, linkProjects, linkWorkspace } from "./links.ts";

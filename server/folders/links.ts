@@ -3,12 +3,12 @@ import { breathe } from "../agents/pace.ts";
 import { runsHere } from "../agents/this-device.ts";
 import {
   areaFolder,
-  deviceConfig,
   forgetProject,
   projectFolder,
   setAreaFolder,
   setProjectFolder,
-} from "../device/config.ts";
+} from "../device/bindings.ts";
+import { deviceConfig } from "../device/config.ts";
 import { withinReach } from "../device/folders.ts";
 import { isUuid } from "../device/random-id.ts";
 import { repoIdentity } from "../device/repository.ts";

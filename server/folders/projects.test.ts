@@ -1,5 +1,5 @@
 import { beforeEach, expect, test } from "vitest";
-import { projectFolder } from "../device/config.ts";
+import { projectFolder } from "../device/bindings.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
 import { mergeProjects } from "./projects.ts";

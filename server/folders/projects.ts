@@ -1,4 +1,4 @@
-import { forgetProject, projectFolder } from "../device/config.ts";
+import { forgetProject, projectFolder } from "../device/bindings.ts";
 import type { Project } from "../domain/types.ts";
 import { MODE } from "../process/mode.ts";
 import type { ProjectPatch } from "../store/contract.ts";

@@ -1,6 +1,7 @@
 import { agentExtras, folderExtras, serverChoices, sortReported } from "../agents/extras.ts";
 import { noteAccountServers } from "../agents/this-device.ts";
-import { deviceConfig, projectServers } from "../device/config.ts";
+import { projectServers } from "../device/bindings.ts";
+import { deviceConfig } from "../device/config.ts";
 import { removeImageFiles, storeImage } from "../device/images.ts";
 import { AGENT_LABEL, agentOf, MCP_NAME, OLD_MCP_NAME } from "../domain/agents.ts";
 import type { Agent, Session, StoredImage, Task } from "../domain/types.ts";

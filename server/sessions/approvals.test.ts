@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
-import { projectFolder } from "../device/config.ts";
+import { projectFolder } from "../device/bindings.ts";
 import type { Task } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
 import { agentsComputer } from "./agents-computer.testing.ts";

@@ -12,7 +12,8 @@ import {
 import { claudeMcpEntry, codexMcpTable } from "../agents/mcp-links.ts";
 import { agentEnv } from "../agents/process.ts";
 import { cliCommand, ensureCliKnown, localTools } from "../agents/tools.ts";
-import { deviceConfig, projectServers } from "../device/config.ts";
+import { projectServers } from "../device/bindings.ts";
+import { deviceConfig } from "../device/config.ts";
 import { holdsAny } from "../device/folders.ts";
 import { isUuid, randomId } from "../device/random-id.ts";
 import { MCP_NAME, OLD_MCP_NAME } from "../domain/agents.ts";

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { areaFolder, setAreaFolder } from "../device/config.ts";
+import { areaFolder, setAreaFolder } from "../device/bindings.ts";
 import { onBothStores } from "./both-stores.testing.ts";
 import { store } from "./facade.ts";
 

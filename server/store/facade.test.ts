@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { taskFolder } from "../device/config.ts";
+import { taskFolder } from "../device/bindings.ts";
 import { knownAttention } from "./attention.ts";
 import { store, storeOver, together } from "./facade.ts";
 import { freshStart } from "./fresh-start.testing.ts";

@@ -16,7 +16,7 @@ export function freshStart({
   held.connection?.close();
   held.connection = null;
   processWide("device-config", () => ({ config: null as unknown })).config = null;
-  processWide("last-state", () => ({ version: "" })).version = "";
+  processWide("last-states", () => new Map()).clear();
   process.env.OMBRISK_DB = join(folder, "ombrisk.db");
   process.env.OMBRISK_SEED = seed;
   return folder;

@@ -1,5 +1,5 @@
 /** What records have on this computer, whichever store keeps them: folders in its configuration, and files. */
-import { forgetTask, type Scope } from "../device/config.ts";
+import { forgetTask, type Scope } from "../device/bindings.ts";
 import { removeDiffFiles } from "../device/diffs.ts";
 import { removeImageFiles } from "../device/images.ts";
 import { forgetSessionFiles } from "../device/session-files.ts";

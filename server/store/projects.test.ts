@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { projectFolder } from "../device/config.ts";
+import { projectFolder } from "../device/bindings.ts";
 import { onBothStores } from "./both-stores.testing.ts";
 import { store } from "./facade.ts";
 

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
-import { taskFolder } from "../device/config.ts";
+import { taskFolder } from "../device/bindings.ts";
 import { onBothStores } from "./both-stores.testing.ts";
 import type { TaskInput } from "./contract.ts";
 import { store, together } from "./facade.ts";

@@ -1,4 +1,5 @@
-import { setProjectServers, updateDevice } from "../../device/config.ts";
+import { setProjectServers } from "../../device/bindings.ts";
+import { updateDevice } from "../../device/config.ts";
 import { errorText } from "../../device/failures.ts";
 import { folderProblem, keyOf } from "../../device/folders.ts";
 import { type FoundWork, type LinkOfferItem, linkOfferKey } from "../../domain/found-work.ts";

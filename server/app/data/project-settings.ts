@@ -1,6 +1,6 @@
 import { type FolderExtras, folderExtras, serverChoices } from "../../agents/extras.ts";
 import { breathe } from "../../agents/pace.ts";
-import { projectServers } from "../../device/config.ts";
+import { projectServers } from "../../device/bindings.ts";
 import { withinReach } from "../../device/folders.ts";
 import type { Agent, Area, Project } from "../../domain/types.ts";
 import { unmarked } from "../../folders/markers.ts";

@@ -1,5 +1,5 @@
 import { activeDevice } from "../../account/connection.ts";
-import { setTaskFolder, taskFolder } from "../../device/config.ts";
+import { setTaskFolder, taskFolder } from "../../device/bindings.ts";
 import type { Outcome, Task } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
 import type { StoreFacade, TaskInput } from "../contract.ts";

@@ -1,4 +1,4 @@
-import { areaFolder, forgetArea, forgetProject } from "../../device/config.ts";
+import { areaFolder, forgetArea, forgetProject } from "../../device/bindings.ts";
 import { areaPictureOf } from "../../domain/areas.ts";
 import { repoOf } from "../../domain/repo-form.ts";
 import type { Area } from "../../domain/types.ts";

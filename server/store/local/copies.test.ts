@@ -1,7 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
-import { deviceConfig, projectFolder, setProjectFolder } from "../../device/config.ts";
+import { projectFolder, setProjectFolder } from "../../device/bindings.ts";
+import { deviceConfig } from "../../device/config.ts";
 import { isPrivate } from "../../device/private.testing.ts";
 import { freshStart } from "../fresh-start.testing.ts";
 import { deleteLocalCopy, localCopies, localSummary, resetLocal, restoreLocal } from "./copies.ts";

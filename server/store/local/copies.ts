@@ -1,14 +1,14 @@
 import { existsSync, readdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import {
-  type Bindings,
   beginReplacing,
   bringBackForCopy,
   endReplacing,
   forgetAll,
   keepForCopy,
   keepOnlyCopies,
-} from "../../device/config.ts";
+} from "../../device/bindings.ts";
+import type { Bindings } from "../../device/config.ts";
 import { removeFile, removeLeftovers } from "../../device/protected-files.ts";
 import type { DataCopy, DataSummary, Settings } from "../../domain/types.ts";
 import { PLAN_TABLES, type PlanRows } from "../records/plan.ts";

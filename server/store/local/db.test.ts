@@ -1,7 +1,8 @@
 import { copyFileSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, test, vi } from "vitest";
-import { deviceConfig, projectFolder, taskFolder } from "../../device/config.ts";
+import { projectFolder, taskFolder } from "../../device/bindings.ts";
+import { deviceConfig } from "../../device/config.ts";
 import { isPrivate } from "../../device/private.testing.ts";
 import { freshStart } from "../fresh-start.testing.ts";
 import { listAreas } from "./areas.ts";

@@ -1,6 +1,6 @@
 import { chmodSync, mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { endReplacing } from "../../device/config.ts";
+import { endReplacing } from "../../device/bindings.ts";
 import { dataDir } from "../../device/data-dir.ts";
 import { processWide } from "../../process/process-wide.ts";
 import { addColumns, migrate, once } from "./migrate.ts";

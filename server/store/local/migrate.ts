@@ -1,13 +1,7 @@
 import { existsSync } from "node:fs";
 import { dirname, join } from "node:path";
-import {
-  commandProblem,
-  type DeviceConfig,
-  deviceConfig,
-  setProjectFolder,
-  setTaskFolder,
-  updateDevice,
-} from "../../device/config.ts";
+import { setProjectFolder, setTaskFolder } from "../../device/bindings.ts";
+import { commandProblem, type DeviceConfig, deviceConfig, updateDevice } from "../../device/config.ts";
 import { randomId } from "../../device/random-id.ts";
 import { isTerminal } from "../../domain/computers.ts";
 import { nowStamp } from "../../domain/dates.ts";

@@ -1,4 +1,5 @@
-import { deviceConfig, taskFolder } from "../../device/config.ts";
+import { taskFolder } from "../../device/bindings.ts";
+import { deviceConfig } from "../../device/config.ts";
 import type { Area, EventOccurrence, Project, Session, Task, TaskEdge } from "../../domain/types.ts";
 import { processWide } from "../../process/process-wide.ts";
 import { db } from "./db.ts";

@@ -1,4 +1,4 @@
-import { forgetProject, projectFolder, setProjectFolder } from "../../device/config.ts";
+import { forgetProject, projectFolder, setProjectFolder } from "../../device/bindings.ts";
 import { nowStamp } from "../../domain/dates.ts";
 import { withEarlierProjects } from "../../domain/order.ts";
 import { repoOf } from "../../domain/repo-form.ts";

@@ -1,4 +1,4 @@
-import { setTaskFolder, taskFolder } from "../../device/config.ts";
+import { setTaskFolder, taskFolder } from "../../device/bindings.ts";
 import type { Subtask, Task, TaskEdge } from "../../domain/types.ts";
 import type { TaskFilter, TaskInput, TaskPatch } from "../contract.ts";
 import { clearUpAfterTask, keepFolder } from "../on-this-computer.ts";

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
 import { activeDevice } from "../../account/connection.ts";
-import { boundUnder, forgetAll, taskKey } from "../../device/config.ts";
+import { boundUnder, forgetAll, taskKey } from "../../device/bindings.ts";
 import { isTime, nowStamp } from "../../domain/dates.ts";
 import { cleanPreference, cleanTopic, MAX_PREFERENCES } from "../../domain/preferences.ts";
 import { cloudClient, mustSucceed, rowsOf } from "../cloud/frame.ts";

@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { boundUnder } from "../../device/config.ts";
+import { boundUnder } from "../../device/bindings.ts";
 import { attachmentPath } from "../../device/images.ts";
 import { nowStamp } from "../../domain/dates.ts";
 import { MAX_PREFERENCES, preferenceOf } from "../../domain/preferences.ts";

@@ -4,13 +4,13 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { activeDevice } from "../../account/connection.ts";
 import {
   areaFolder,
-  deviceConfig,
   projectFolder,
   setAreaFolder,
   setProjectFolder,
   setProjectServers,
   setTaskFolder,
-} from "../../device/config.ts";
+} from "../../device/bindings.ts";
+import { deviceConfig } from "../../device/config.ts";
 import { inAccount } from "../both-stores.testing.ts";
 import { store } from "../facade.ts";
 import { freshStart } from "../fresh-start.testing.ts";
