@@ -1,7 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Page } from "playwright-core";
-import { afterAll, beforeAll, expect, test } from "vitest";
+import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { type Cloud, startCloud } from "../tools/cloud/server.ts";
 import { startApp } from "./app.ts";
 
@@ -45,6 +45,15 @@ test("a plan moves into the account with one press, and the account's to this co
   });
   await page.getByText("28 tasks and 7 projects kept here without an account").waitFor();
   await press(page, "Move to account");
+  await vi.waitUntil(() => cloud.requests.some(({ line }) => line.startsWith("POST /rest/v1/projects")), {
+    interval: 1,
+  });
+  await cloud.whileStopped(() => page.getByText("put that copy back in Settings → Data").waitFor());
+  await press(page, "Put back");
+  await page.getByRole("alertdialog").getByRole("button", { name: "Put back" }).click();
+  await page.getByText("Copy put back").waitFor();
+
+  await press(page, "Move to account");
   await page.getByText("Moved 28 tasks, 7 projects and 5 areas to your account").waitFor();
   expect(await told(app)).toBe(app.plan);
 
@@ -54,8 +63,7 @@ test("a plan moves into the account with one press, and the account's to this co
   await press(page, "Move to this computer");
   await page.waitForURL("/today");
   expect(asked.map((question) => question.split("?")[0])).toEqual([
-    "Move them into your account",
-    "Move them into your account",
+    ...Array(3).fill("Move them into your account"),
     "Copy everything in your account to this computer and sign out",
   ]);
   expect(await told(app)).toBe(app.plan);

@@ -1,6 +1,6 @@
 import { createContext, useCallback, useContext, useMemo, useState, useTransition } from "react";
 import { hadNoAnswer, refreshesAsked } from "../actions.ts";
-import { useRefresh } from "./refresh.ts";
+import { hasOnlyErrors, useRefresh } from "./refresh.ts";
 import { ERROR_SHOWN, toast } from "./ui.tsx";
 
 type Toast = { text: string; kind: "info" | "error" };
@@ -62,10 +62,12 @@ export function useAction() {
         .then((answer) => toastOf(answer as Answer, okMessage), toastOfFailure)
         .then(async (outcome) => {
           if (outcome) toast(outcome.text, outcome.kind);
-          if (alsoRead && refreshesAsked() > asked) await alsoRead();
+          // What failed since the account's service is silent leaves the page, on which the reason stands.
+          const isStale = refreshesAsked() > asked && !(outcome?.kind === "error" && (await hasOnlyErrors()));
+          if (alsoRead && isStale) await alsoRead();
           // One transition for both, so that an optimistic change gives way to the new data in one paint.
           startRefresh(() => {
-            if (refreshesAsked() > asked) refresh();
+            if (isStale) refresh();
             for (const takeBack of changes) takeBack();
           });
           setRunning((count) => count - 1);

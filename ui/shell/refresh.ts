@@ -23,9 +23,13 @@ export function useRefresh(): () => void {
   }, [router]);
 }
 
+const askForState = () => fetch("/api/state", { cache: "no-store" }).catch(() => null);
+
 /** Whether the server can give a page now, which takes an account that answers. */
-export const canRead = async () =>
-  (await fetch("/api/state", { cache: "no-store" }).catch(() => null))?.ok === true;
+export const canRead = async () => (await askForState())?.ok === true;
+
+/** Whether all that the server can give now is an error. */
+export const hasOnlyErrors = async () => (await askForState())?.ok === false;
 
 /** For a refresh that nobody asked for: one that fails puts an error in the place of the page and of all that is open. */
 export function useQuietRefresh(): () => Promise<void> {
