@@ -42,12 +42,12 @@ export async function syncThisDevice(): Promise<void> {
 
   await tellUntold();
   try {
-    await takeFolderRequests(deviceId, now);
+    await takeFolderRequests(deviceId);
   } catch (failure) {
     if (!held.isFolderFailureLogged) console.error("[ombrisk] folder requests", failure);
     held.isFolderFailureLogged = true;
   }
-  await takeLaunchRequests({ ...deviceConfig(), deviceId }, now);
+  await takeLaunchRequests({ ...deviceConfig(), deviceId });
 }
 
 /** This computer's id in the account. Each sign-in claims it again. */

@@ -107,10 +107,10 @@ function settle({ requestId }: Pick<FolderApproval, "requestId">, status: string
 }
 
 /** Holds for the user what was asked of this computer since the last look. */
-export async function takeFolderRequests(deviceId: string, now: number): Promise<void> {
+export async function takeFolderRequests(deviceId: string): Promise<void> {
   const requests = await store.listFolderRequests({ deviceId, status: ["pending"] });
   keepWaiting(folderApprovals, requests);
-  await takeUp("folder", requests, now, async ({ target, folder, requestedVia }, asked) => {
+  await takeUp("folder", requests, async ({ target, folder, requestedVia }, asked) => {
     const from = requestedVia === "agent" ? "agentElsewhere" : "elsewhere";
     const held = await askForFolder(target, folder, from, asked);
     if (typeof held === "string") settle(asked, "failed", held);

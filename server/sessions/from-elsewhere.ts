@@ -20,7 +20,6 @@ export const forgetTakenUp = (): void => takenUp.clear();
 export async function takeUp<Request extends LaunchRequest | FolderRequest>(
   of: Decision["of"],
   requests: readonly Request[],
-  now: number,
   decide: (request: Request, asked: FromElsewhere) => Promise<void>,
 ): Promise<void> {
   // The newer one replaces the older.
@@ -28,8 +27,10 @@ export async function takeUp<Request extends LaunchRequest | FolderRequest>(
     const { id: requestId, requestedAt, expiresAt } = request;
     const asked = { requestId, at: Date.parse(requestedAt), until: Date.parse(expiresAt) };
     if (isDecided(requestId)) continue;
-    if (asked.until <= now) tellDecision({ of, requestId, status: "expired" });
-    if (asked.until <= now || takenUp.has(requestId)) continue;
+    // The computer may have slept since the last line: nobody waits for what it finds then.
+    const isOver = asked.until <= Date.now();
+    if (isOver) tellDecision({ of, requestId, status: "expired" });
+    if (isOver || takenUp.has(requestId)) continue;
     takenUp.add(requestId);
     try {
       await decide(request, asked);

@@ -28,8 +28,15 @@ beforeEach(async () => {
 const ask = (taskId: number, input: Partial<LaunchRequestInput> = {}) =>
   store.createLaunchRequest({ deviceId, taskId, agent: "codex", via: "desktop", ...input });
 
-const take = (policy: Partial<Parameters<typeof takeLaunchRequests>[0]> = {}, now = Date.now()) =>
-  takeLaunchRequests({ deviceId, remoteStart: "ask", remoteCode: false, ...policy }, now);
+const take = (policy: Partial<Parameters<typeof takeLaunchRequests>[0]> = {}) =>
+  takeLaunchRequests({ deviceId, remoteStart: "ask", remoteCode: false, ...policy });
+
+/** The same by the time that the request has expired. */
+async function takeAfter({ expiresAt }: { expiresAt: string }) {
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.parse(expiresAt) });
+  await take();
+  vi.useRealTimers();
+}
 
 const told = async (id: string) => {
   const { status, note } = (await store.listLaunchRequests()).find((request) => request.id === id)!;
@@ -109,7 +116,7 @@ test("what waits for the user is held once, until it is decided anywhere or over
   await store.settleLaunchRequest(elsewhere.id, "denied");
   await take();
   expect(held()).toEqual([late.id]);
-  await take({}, Date.parse(late.expiresAt));
+  await takeAfter(late);
   await expect.poll(() => told(late.id)).toBe("expired");
 });
 
@@ -143,7 +150,7 @@ test("the account is told what was decided until it has heard it, and nothing el
   const target = { kind: "task", id: String(task.id) } as const;
   const older = await store.createFolderRequest({ deviceId, target, folder: computer.folder, via: "agent" });
   const newer = await store.createFolderRequest({ deviceId, target, folder: computer.folder, via: "agent" });
-  const takeFolders = () => takeFolderRequests(deviceId, Date.now());
+  const takeFolders = () => takeFolderRequests(deviceId);
   await takeFolders();
   await take();
   const folder = approvalItems([]).find(({ kind }) => kind === "folder")!;
@@ -154,7 +161,7 @@ test("the account is told what was decided until it has heard it, and nothing el
   deny(launch.id);
   await expect.poll(() => deviceConfig().untold?.length).toBe(2);
   await takeFolders();
-  await take({}, Date.parse(launch.expiresAt));
+  await takeAfter(launch);
   expect(await told(launch.id)).toBe("pending");
   await tellUntold();
   expect(await told(launch.id)).toBe("denied: Refused on the computer");

@@ -16,11 +16,11 @@ import { resumeProblem, resumeSession } from "./resume.ts";
 type Asked = Pick<DeviceConfig, "remoteStart" | "remoteCode"> & { deviceId: string };
 
 /** Carries out what the account's other computers, the web app and agents ask of this one, holds it or refuses it. */
-export async function takeLaunchRequests(computer: Asked, now: number): Promise<void> {
+export async function takeLaunchRequests(computer: Asked): Promise<void> {
   const { deviceId } = computer;
   const requests = await store.listLaunchRequests({ deviceId, status: ["pending"] });
   followRequests(requests);
-  await takeUp("launch", requests, now, async (request, times) => {
+  await takeUp("launch", requests, async (request, times) => {
     const answer = await decide(request, times, computer);
     if (answer) tellDecision({ of: "launch", requestId: request.id, ...answer });
   });
