@@ -13,11 +13,9 @@ vi.mock("./outside.ts", () => ({ reportOtherSessions: async () => [] }));
 const account = inAccount();
 let email: string;
 
-const restart = () =>
-  Object.assign(
-    processWide("account-sync", () => ({})),
-    { at: 0, name: null },
-  );
+const restart = () => {
+  processWide("account-sync", () => ({ sent: null as unknown })).sent = null;
+};
 
 beforeEach(async () => {
   vi.useFakeTimers({ toFake: ["Date"] });

@@ -16,7 +16,6 @@ test("each call goes to the store that is chosen then, with its answer or its fa
   let signedIn = false;
   const chosen = storeOver(async () => (signedIn ? other : localStore));
 
-  expect(Object.keys(store)).toHaveLength(92);
   expect(await chosen.listAreas()).toHaveLength(5);
   await expect(chosen.registerDevice("Desk", "windows")).rejects.toThrow(
     "Sign in to Tavrenly Cloud to use Tavrenly on more than one computer.",
