@@ -91,6 +91,8 @@ export async function replaceAccount<Result>(
     await putBack(copy!.id).catch(() => {
       throw new Error(BROKEN_OFF, { cause: failure });
     });
+    // What it holds is there again. Whoever tries several times would lose older copies to it.
+    await deleteAccountCopy(copy!.id).catch(() => {});
     throw failure;
   }
 }

@@ -124,6 +124,7 @@ test("an import that breaks off leaves the account and the folders as they were,
   account.cloud.failNext("POST /rest/v1/edges", { message: "The disk is full." });
   await expect(importLegacy()).rejects.toThrow("The disk is full.");
   expect(await seen()).toEqual(before);
+  expect((await dataCopies()).map(({ reason }) => reason)).toEqual(["restore"]);
 
   account.cloud.failNext("POST /rest/v1/preferences");
   account.cloud.failNext("POST /rest/v1/rpc/restore_account_copy");
