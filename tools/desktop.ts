@@ -1,3 +1,4 @@
+import { addStandIns } from "../platform/path.ts";
 import { APP, buildAppWhenChanged, quitApp } from "./app.ts";
 import { runPackage } from "./packages.ts";
 import { fetchShell } from "./shell-program.ts";
@@ -6,6 +7,7 @@ import { fetchShell } from "./shell-program.ts";
 export default async function desktop(args: string[]) {
   if (!(await fetchShell())) return;
   await buildAppWhenChanged(quitApp);
+  addStandIns();
   const { succeeded } = await runPackage(["electron/cli.js", APP, ...args]);
   if (!succeeded) process.exitCode = 1;
 }

@@ -1,4 +1,4 @@
-import { type ReactNode, useId } from "react";
+import { type ReactNode, useId, useState } from "react";
 import { LAYER } from "../shell/layers.ts";
 import { useLaunchState } from "../shell/live-state.ts";
 
@@ -7,8 +7,11 @@ type Props = { title: string; width: number; children: ReactNode };
 /** What the planner offers once, in the corner of the window: the page under it goes on. */
 export function OfferCard({ title, width, children }: Props) {
   const id = useId();
-  // On a phone it would cover the answer for which an agent waits.
-  if (useLaunchState().asks.length > 0) return null;
+  const [gaveWay, setGaveWay] = useState(false);
+  // On a phone it would cover the answer for which an agent waits. Once that is given it stays away: it would come under
+  // the finger.
+  if (useLaunchState().asks.length > 0 && !gaveWay) setGaveWay(true);
+  if (gaveWay) return null;
   return (
     <section
       role="dialog"

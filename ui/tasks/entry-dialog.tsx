@@ -90,9 +90,11 @@ export function goOnWith(title: RefObject<HTMLInputElement | null>): void {
   queueMicrotask(() => title.current?.focus());
 }
 
-/** Whether what has the focus takes the letter itself, as a button does with a blank. */
+/** Whether what has the focus takes the letter itself, as a button does with a blank. With a menu open it means that. */
 const isTyped = (key: string, target: Element) =>
-  target.closest(`input, textarea, [contenteditable=true]${key === " " ? ", button" : ""}`) !== null;
+  target.closest(
+    `input, textarea, [contenteditable=true], [aria-expanded=true]${key === " " ? ", button" : ""}`,
+  ) !== null;
 
 function AreaMenu({ areas, areaId, onArea, noArea, chevron }: AreaMenuProps) {
   const area = areas.find(({ id }) => id === areaId);

@@ -62,7 +62,10 @@ export function OutsideSessionRow({ session, computer, attachable, now }: RowPro
       <IconButton className="attach" label={t("Attach to a task")} {...popover.trigger}>
         <Icon name="link" size={14} />
       </IconButton>
-      <span className="state">{stateText(session, now, t)}</span>
+      {/* A hosted server may stand in another time zone than who looks. */}
+      <span className="state" suppressHydrationWarning>
+        {stateText(session, now, t)}
+      </span>
       {popover.anchor && (
         <AttachPopover
           {...{ session, computer, attachable }}
