@@ -37,7 +37,8 @@ test("a plan moves into the account with one press, and the account's to this co
   const app = await startSignedIn("ada");
   await cloud.signIn({ email: "ada@example.com", code: "given" });
   const other = await app.open("/inbox");
-  const page = await app.open("/settings/data");
+  const page = await app.open("/today");
+  await page.getByRole("link", { name: "Settings → Data" }).click();
   const asked: string[] = [];
   page.on("dialog", (dialog) => {
     asked.push(dialog.message());
@@ -56,6 +57,7 @@ test("a plan moves into the account with one press, and the account's to this co
   await press(page, "Move to account");
   await page.getByText("Moved 28 tasks, 7 projects and 5 areas to your account").waitFor();
   expect(await told(app)).toBe(app.plan);
+  await page.getByText("Your account is still empty").waitFor({ state: "detached" });
 
   await press(page, "Move to account");
   await page.getByText("Your account already has projects or tasks.").waitFor();

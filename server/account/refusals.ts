@@ -1,4 +1,5 @@
 import type { ActionResult } from "../domain/types.ts";
+import { hasService } from "./service.ts";
 
 const TOO_MANY = /rate limit|too many|over_request/i;
 
@@ -26,6 +27,7 @@ export const authErrorText = (message: string) =>
   TEXTS.find(([words]) => words.test(message))?.[1] ?? message;
 
 export const NO_ANSWER = "Tavrenly Cloud doesn't answer. Try again in a moment.";
+const NO_SERVICE = "There is no Tavrenly Cloud yet. docs/cloud.md says how to make one of your own.";
 
 type Refusal = { name: string; message: string; status?: number };
 
@@ -35,7 +37,9 @@ const isSilence = ({ name, status }: Refusal) => name === "AuthRetryableFetchErr
 export const isPassing = (refusal: Refusal) => isSilence(refusal) || TOO_MANY.test(refusal.message);
 
 /** What to show of a refusal by the sign-in service, or of its silence. */
-export const reasonOf = (refusal: Refusal) =>
-  isSilence(refusal) ? NO_ANSWER : authErrorText(refusal.message);
+export function reasonOf(refusal: Refusal): string {
+  if (!isSilence(refusal)) return authErrorText(refusal.message);
+  return hasService() ? NO_ANSWER : NO_SERVICE;
+}
 
 export const refusedBy = (refusal: Refusal): ActionResult => ({ ok: false, error: reasonOf(refusal) });

@@ -16,8 +16,11 @@ export function cloudOrigin(): string {
   );
 }
 
-/** Whether anybody answers there: the product's own address reaches nobody until the service exists. */
-export const hasHost = () => !new URL(cloudOrigin()).hostname.endsWith(".example");
+const reachesNobody = (address: string) => new URL(address).hostname.endsWith(".example");
+
+/** Whether there is a hosted app, and a service to sign in to: those of the product don't exist yet. */
+export const hasHost = () => !reachesNobody(cloudOrigin());
+export const hasService = () => !reachesNobody(supabaseConfig().url);
 
 /** The hosted MCP endpoint, to which a signed-in desktop connects its agents. */
 export const cloudMcpUrl = () => `${cloudOrigin()}/api/mcp`;

@@ -1,4 +1,5 @@
 import { headers } from "next/headers.js";
+import Link from "next/link.js";
 import type { ReactNode } from "react";
 import { DisplayChooserHost } from "../../../ui/notes/display-chooser.tsx";
 import { NoteLayoutMenu } from "../../../ui/notes/layout-menu.tsx";
@@ -29,6 +30,7 @@ import { planInWindow } from "../../store/whole-plan/plan-in-use.ts";
 import { stateVersion } from "../data/app-state.ts";
 import { agentsToConnect, endpointToConnect } from "../data/connect-offers.ts";
 import { executionData } from "../data/execution.ts";
+import { canMovePlan } from "../data/left-plan.ts";
 import { shellData } from "../data/shell.ts";
 import { plannerGate } from "../gate.ts";
 import { getTranslation } from "../translation.ts";
@@ -36,7 +38,7 @@ import { getTranslation } from "../translation.ts";
 /** The frame around every page of the planner. */
 export default async function PlannerLayout({ children }: { children: ReactNode }) {
   await plannerGate();
-  const [t, plan, auth, { approvals, ...shell }, { isLooking, ...execution }, agents, endpoint] =
+  const [t, plan, auth, { approvals, ...shell }, { isLooking, ...execution }, agents, endpoint, movesPlan] =
     await Promise.all([
       getTranslation(),
       planInWindow(),
@@ -45,6 +47,7 @@ export default async function PlannerLayout({ children }: { children: ReactNode 
       executionData(),
       agentsToConnect(),
       endpointToConnect(),
+      canMovePlan(),
     ]);
   const owner = planOwner(auth) ?? undefined;
   const here = MODE === "desktop" ? deviceConfig() : null;
@@ -62,7 +65,17 @@ export default async function PlannerLayout({ children }: { children: ReactNode 
           <NoteLayoutMenu />
           <DisplayChooserHost />
         </AppHeader>
-        {auth && !auth.mfaEnabled && (
+        {movesPlan && (
+          <p role="status" className="frame-note">
+            {t(
+              "Your account is still empty. The plan on this computer can move into it as long as nothing else is there:",
+            )}{" "}
+            <Link href="/settings/data" prefetch={false} className="link">
+              {t("Settings → Data")}
+            </Link>
+          </p>
+        )}
+        {auth && !auth.mfaEnabled && !movesPlan && (
           <p role="status" className="frame-note">
             {t(
               "Your planner and MCP are ready. Set up two-factor sign-in when you want to start sessions on your computers.",
