@@ -115,7 +115,6 @@ export type WindowOptions = Partial<Bounds> & {
   /** Windows forgets it when its Explorer restarts, but not that a window is a toolbar. */
   skipTaskbar?: boolean;
   resizable?: boolean;
-  minimizable?: boolean;
   maximizable?: boolean;
   fullscreenable?: boolean;
   autoHideMenuBar?: boolean;
@@ -275,7 +274,6 @@ export type MessageBox = {
   detail?: string;
   buttons?: string[];
   defaultId?: number;
-  cancelId?: number;
   noLink?: boolean;
 };
 

@@ -242,7 +242,7 @@ export function noteGroups<One extends Note>(
 }
 
 /** Cuts a rectangle into one space for each group, with room in proportion to its notes; null when none is found. */
-export function partition(
+function partition(
   groups: readonly { notes: readonly unknown[] }[],
   rectangle: Rectangle,
   size: NoteSettings["size"],

@@ -26,7 +26,7 @@ export type QuickAddResult = {
   tokens: QuickAddToken[];
 };
 
-export const PRIORITY_WORDS: Readonly<Record<string, Priority>> = {
+const PRIORITY_WORDS: Readonly<Record<string, Priority>> = {
   urgent: 1,
   pilny: 1,
   pilne: 1,

@@ -41,7 +41,7 @@ export function outsideConversation(session: OtherSession): string | null {
   return session.harness === "claude-app" ? (session.cli ?? null) : session.ref;
 }
 
-export const REFERENCE = /^[\w-]{1,80}$/;
+const REFERENCE = /^[\w-]{1,80}$/;
 
 /** Agent sessions that run on a computer without having been started from here. */
 export function otherSessionsOf(value: unknown): OtherSession[] {

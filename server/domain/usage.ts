@@ -96,7 +96,7 @@ export function usageOf(value: unknown): UsageRecord | null {
   };
 }
 
-export function tokensOf(counts: Record<string, unknown>): TokenCounts {
+function tokensOf(counts: Record<string, unknown>): TokenCounts {
   const tokens = (value: unknown) => Math.round(amountOf(value, 1e13));
   return {
     input: tokens(counts.input),
