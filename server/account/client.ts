@@ -28,9 +28,12 @@ export function passingClient(): SupabaseClient {
   return createClient(url, key, { ...CLIENT_OPTIONS, auth });
 }
 
-/** The client for the account's rows. It asks for each request who is signed in, so that one serves everybody. */
-export const accountRows = (): SupabaseClient =>
-  processWide("account-rows", () => {
+/**
+ * The client for the account's rows. It asks for each request who is signed in, so that one serves everybody. That of an
+ * `owner` fails once somebody else is: what began before may still be at work.
+ */
+export const accountRows = (owner = ""): SupabaseClient =>
+  processWide(`account-rows ${owner}`, () => {
     const { url, key } = supabaseConfig();
     return createClient(url, key, {
       // The client for signing in would ask without the user once a sign-in can't be renewed: for an empty plan.
@@ -40,6 +43,7 @@ export const accountRows = (): SupabaseClient =>
         const { auth } = await supabase();
         const { data, error } = await inTime(auth.getSession());
         if (!data.session) throw new NotSignedIn(error ? UNVERIFIED : undefined);
+        if (owner && data.session.user.id !== owner) throw new NotSignedIn();
         return data.session.access_token;
       },
       db: { retry: false, timeout: 10_000 },

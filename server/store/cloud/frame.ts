@@ -11,8 +11,10 @@ import type { Columns, Table } from "../records/table.ts";
 /** The client for the account's rows, once it is sure that the caller may use the planner. */
 export async function cloudClient(): Promise<SupabaseClient> {
   // On the hosted service the database's own rules decide.
-  if (MODE === "desktop" && !canUsePlanner(await authState())) throw new NotSignedIn();
-  return accountRows();
+  if (MODE === "web") return accountRows();
+  const state = await authState();
+  if (!state || !canUsePlanner(state)) throw new NotSignedIn();
+  return accountRows(state.user.id);
 }
 
 /** A request that is sent once somebody waits for it. */

@@ -11,6 +11,7 @@ import {
   setTaskFolder,
 } from "../../device/bindings.ts";
 import { deviceConfig } from "../../device/config.ts";
+import { asOneRequest } from "../../process/request.ts";
 import { inAccount } from "../both-stores.testing.ts";
 import { store } from "../facade.ts";
 import { freshStart } from "../fresh-start.testing.ts";
@@ -138,6 +139,23 @@ test("an import that breaks off leaves the account and the folders as they were,
   expect(copy).toMatchObject({ reason: "empty", areas: 6, tasks: 0, events: 1 });
   await restoreCopy(copy!.id);
   expect((await seen()).events).toEqual(before.events);
+});
+
+test("nothing of a plan on its way into one account gets into that of somebody who signs in meanwhile", async () => {
+  await store.createTask({ title: "Of Fay" });
+  await signIn("fay");
+  const moving = asOneRequest(importLegacy);
+  const { requests } = account.cloud;
+  const from = requests.length;
+  await vi.waitUntil(() => requests.slice(from).some(({ line }) => line.startsWith("POST /rest/v1/areas")), {
+    interval: 1,
+  });
+  await signIn("gil");
+  await expect(moving).rejects.toThrow("put that copy back in Settings → Data");
+  expect(await dataSummary()).toEqual({ areas: 5, projects: 0, tasks: 0, events: 0 });
+  await signIn("fay");
+  await restoreCopy((await dataCopies())[0]!.id);
+  expect(await dataSummary()).toEqual({ areas: 5, projects: 0, tasks: 0, events: 0 });
 });
 
 test("an old file moves too, and equal keys and odd times don't stop it", async () => {
