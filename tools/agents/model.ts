@@ -11,7 +11,8 @@ export type Step =
   /** A tool of the agent's own. */
   | { tool: string; with: Record<string, unknown> }
   | { run: string }
-  | { fail: number; type: string };
+  /** Refuses, as often as it is asked. */
+  | "overloaded";
 
 /** The first whose `when` the user's newest message holds is played, one step a request. */
 export type Scenario = { when: string; steps: Step[] }[];
@@ -23,7 +24,7 @@ type Asked = { written: string[]; calls: string[]; result: string; tools: Json[]
 
 /** Answers an agent in the place of its maker's model. */
 export async function playModel(agent: Agent, scenario: Scenario) {
-  const { read, answer, tokens } = LANGUAGE[agent];
+  const { read, answer, tokens, overload } = LANGUAGE[agent];
   const heard: { step: Step; result: string }[] = [];
   let used = 0;
   const server = createServer(async (request, response) => {
@@ -37,9 +38,7 @@ export async function playModel(agent: Agent, scenario: Scenario) {
     const asked = read(body);
     const step = nextStep(scenario, asked);
     heard.push({ step, result: asked.result });
-    if ("fail" in step) {
-      return json(step.fail, { type: "error", error: { type: step.type, message: "The model refuses." } });
-    }
+    if (step === "overloaded") return json(overload.status, { type: "error", error: overload.error });
     used += tokens;
     const events = answer(step, asked.tools, String(body.model));
     response.writeHead(200, { "content-type": "text/event-stream" });
@@ -78,9 +77,10 @@ type Event = { type: string } & Json;
 /** How an agent asks its model, and what it takes for an answer. */
 type Language = {
   read(body: Json): Asked;
-  answer(step: Exclude<Step, { fail: number }>, tools: Json[], model: string): Event[];
+  answer(step: Exclude<Step, "overloaded">, tools: Json[], model: string): Event[];
   /** What each answer costs. */
   tokens: number;
+  overload: { status: number; error: Json };
 };
 
 let ids = 0;
@@ -95,6 +95,7 @@ const textIn = (content: unknown): string =>
 
 const claude: Language = {
   tokens: 100 + 20 + 3000 + 7,
+  overload: { status: 529, error: { type: "overloaded_error", message: "Overloaded" } },
   read({ messages, tools }) {
     const all = recordsOf(messages);
     // Without what Claude Code itself puts around it.
@@ -146,6 +147,7 @@ const claude: Language = {
 
 const codex: Language = {
   tokens: 1050,
+  overload: { status: 503, error: { code: "server_is_overloaded", message: "Overloaded" } },
   read({ input, tools }) {
     const all = recordsOf(input);
     const isTyped = (item: Json) => item.role === "user" && !/^\s*(<|# AGENTS)/.test(textIn(item.content));
@@ -180,7 +182,7 @@ const codex: Language = {
 };
 
 /** Its newest models call tools from JavaScript, the others one by one. */
-function codexItem(step: Exclude<Step, { fail: number }>, tools: Json[]): Json {
+function codexItem(step: Exclude<Step, "overloaded">, tools: Json[]): Json {
   if ("say" in step) {
     const content = [{ type: "output_text", text: step.say, annotations: [] }];
     return { type: "message", id: newId("msg"), role: "assistant", content };

@@ -40,6 +40,7 @@ export function setUp(agent: Agent, home: string, url: string): Record<string, s
     return {
       ANTHROPIC_BASE_URL: url,
       ANTHROPIC_API_KEY: KEY,
+      CLAUDE_CODE_MAX_RETRIES: "1",
       DISABLE_TELEMETRY: "1",
       DISABLE_AUTOUPDATER: "1",
       CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: "1",
@@ -55,6 +56,7 @@ export function setUp(agent: Agent, home: string, url: string): Record<string, s
     `base_url = "${url}"`,
     'wire_api = "responses"',
     "requires_openai_auth = true",
+    "request_max_retries = 1",
     "[mcp_servers.docs]",
     `command = "${docs.command}"`,
     "[[hooks.PostToolUse]]",

@@ -43,6 +43,7 @@ const model = await playModel(agent, [
       { say: "Handed back." },
     ],
   },
+  { when: "Is it dry?", steps: ["overloaded"] },
   { when: "What is planned", steps: [{ call: "get_overview" }, { say: "Nothing much." }] },
 ]);
 
@@ -187,6 +188,10 @@ await check("ends again", wash.isOver);
 await act("is resumed once more", app.actions.resumeSessionAction(washing));
 terminal = await Terminal.next();
 await check("goes on with the new conversation", () => shows("Is it clean?")() && !shows("With soap?")());
+await terminal.write("Is it dry?");
+await check("tells of an overload", async () => {
+  return attentionOf(await wash.events())?.kind === "capacity" || wash.said();
+});
 
 await Terminal.open(work, `${agent} "What is planned?"`);
 await check(
