@@ -32,7 +32,7 @@ function claudeTranscript(conversation: string): string | undefined {
 }
 
 /** The tool that Claude Code is about to use in a conversation, or asks its user to allow. */
-export function toolAhead(conversation: string | null): Record<string, unknown> | null {
+export function toolAhead(conversation: unknown): Record<string, unknown> | null {
   const file = isUuid(conversation) && claudeTranscript(conversation);
   const said = file ? lastEntries(file).filter(({ isSidechain }) => !isSidechain) : [];
   const last = said.findLast(({ type }) => type === "user" || type === "assistant");

@@ -169,11 +169,12 @@ const asksItself = (agent: string, question: string): Notice => [
   `${agent} asks in its terminal: ${question}`,
 ];
 
-function noticeOf({ notification_type: type }: HookSignal["payload"], session: Session): Notice | null {
+function noticeOf(payload: HookSignal["payload"], session: Session): Notice | null {
   const agent = AGENT_LABEL[session.agent];
+  const { notification_type: type, session_id: conversation = session.cliSessionId } = payload;
   switch (type) {
     case "permission_prompt": {
-      const { name, input } = toolAhead(session.cliSessionId) ?? {};
+      const { name, input } = toolAhead(conversation) ?? {};
       const question = ownQuestion(name, input);
       if (question) return asksItself(agent, question);
       return ["permission", `${agent} asks for your permission in its terminal`];
