@@ -2,7 +2,7 @@ import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { subfolders } from "../device/folders.ts";
 import { isUuid } from "../device/random-id.ts";
-import { recordOf, recordsOf } from "../domain/json.ts";
+import { matches, recordOf, recordsOf } from "../domain/json.ts";
 import type { Agent } from "../domain/types.ts";
 import { claudeTranscripts, codexTranscripts } from "./places.ts";
 import { type Entry, filesBelow, firstEntries, lastEntries } from "./transcripts.ts";
@@ -33,11 +33,31 @@ function claudeTranscript(conversation: string): string | undefined {
 
 /** The tool that Claude Code is about to use in a conversation, or asks its user to allow. */
 export function toolAhead(conversation: unknown): Record<string, unknown> | null {
-  const file = isUuid(conversation) && claudeTranscript(conversation);
-  const said = file ? lastEntries(file).filter(({ isSidechain }) => !isSidechain) : [];
-  const last = said.findLast(({ type }) => type === "user" || type === "assistant");
+  const last = lastOf(conversation, ["user", "assistant"]);
   if (last?.type !== "assistant") return null;
   return recordsOf(recordOf(last.message)?.content).findLast(({ type }) => type === "tool_use") ?? null;
+}
+
+/** Where a conversation with Claude Code stands. */
+type Standing = { at: number; tool: { name: unknown; input: unknown } | null };
+
+/** Whether it rests, or runs a tool that its user allowed in its terminal. Null when it does something else. */
+export function standingOf(conversation: string | null): Standing | null {
+  const last = lastOf(conversation, ["user", "assistant", "call-started"]);
+  if (!last) return null;
+  const { type, name, input, timestamp } = last;
+  const { content, stop_reason } = recordOf(last.message) ?? {};
+  const isStopped = recordsOf(content).some(({ text }) => matches(text, /^\[Request interrupted by user/));
+  const at = Date.parse(String(timestamp));
+  if (type === "call-started") return { at, tool: { name, input } };
+  return isStopped || stop_reason === "end_turn" ? { at, tool: null } : null;
+}
+
+/** The newest entry of these types, without what agents of its own said. */
+function lastOf(conversation: unknown, types: string[]): Entry | undefined {
+  const file = isUuid(conversation) && claudeTranscript(conversation);
+  const entries = file ? lastEntries(file) : [];
+  return entries.findLast(({ type, isSidechain }) => !isSidechain && types.includes(String(type)));
 }
 
 const folderIn = (entries: Entry[]) =>

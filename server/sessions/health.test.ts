@@ -113,6 +113,43 @@ test("how Codex's turns went is taken from its transcript, which its first messa
   expect(await goesOn(210.6, { type: "task_complete", error: overloaded })).toEqual(["capacity"]);
 });
 
+test("what no hook tells of an agent's terminal is read from the agent's own files", async () => {
+  const claude = await newSession({ agent: "claude", cliSessionId: CONVERSATION });
+  const codex = await newSession({ agent: "codex" });
+  await store.addSessionEvent(claude.id, "picked_up");
+  const asks = async (seconds: number, text: string) => {
+    after(seconds);
+    return (await openAsk({ id: claude.id } as Session, "permission", text, "Bash", 600_000))!.id;
+  };
+  const entries: string[] = [];
+  const goesOn = (seconds: number, type: string, entry: object) => {
+    entries.push(JSON.stringify({ type, timestamp: isoAfter(seconds), ...entry }));
+    files.write(`claude/projects/p/${CONVERSATION}.jsonl`, entries.join("\n"));
+    return found(claude.id, seconds + 5);
+  };
+  const said = (text: string) => ({ message: { content: [{ type: "text", text }] } });
+
+  const allowed = await asks(10, "Bash: npm test");
+  expect(await goesOn(10, "assistant", { message: { stop_reason: "tool_use" } })).toEqual([]);
+  const started = { name: "Bash", input: { command: "npm test" } };
+  expect(await goesOn(20, "call-started", started)).toEqual(["working"]);
+  expect(await store.getAsk(allowed)).toMatchObject({ status: "withdrawn" });
+  // One that was asked later is still open.
+  const refused = await asks(30, "Bash: rm -r old");
+  expect(await found(claude.id, 35)).toEqual([]);
+  expect(await goesOn(40, "user", said("[Request interrupted by user for tool use]"))).toEqual(["waiting"]);
+  expect(await store.getAsk(refused)).toMatchObject({ status: "withdrawn" });
+  after(50);
+  await store.addSessionEvent(claude.id, "working");
+  expect(await found(claude.id, 55)).toEqual([]);
+  expect(await goesOn(60, "assistant", { message: { stop_reason: "end_turn" } })).toEqual(["waiting"]);
+
+  after(70);
+  await store.addSessionEvent(codex.id, "permission");
+  transcript(CONVERSATION, codex.opening, [[80, { type: "turn_aborted" }]]);
+  expect([await found(codex.id, 85), await found(codex.id, 95)]).toEqual([["waiting"], []]);
+});
+
 test("a transcript that may be another session's says nothing", async () => {
   const other = CONVERSATION.replace("0f", "1f");
   const stopped: [number, object][] = [[10, { type: "task_complete" }]];

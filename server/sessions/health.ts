@@ -1,3 +1,4 @@
+import { standingOf } from "../agents/conversations.ts";
 import { issueEvent } from "../agents/issues.ts";
 import { runsHere } from "../agents/this-device.ts";
 import { AGENT_LABEL, APP_LABEL, desktopStartText } from "../domain/agents.ts";
@@ -18,6 +19,7 @@ import { store } from "../store/facade.ts";
 import { passOnAnswers, withdrawLostHolds } from "./asks.ts";
 import { type Found, findCodexTurns, type Observation } from "./codex-turns.ts";
 import { restingConversations } from "./outside.ts";
+import { type HookSignal, recordSignal } from "./signals.ts";
 
 /** The stop that a failure brings about may be told a little later than the failure. */
 const SAME_STOP_MS = 5_000;
@@ -91,6 +93,35 @@ async function check(before: Session, start: number, found: Found | undefined): 
   }
   const notice = noticeFor(session, events, found?.observation ?? null);
   if (notice) await store.addSessionEvent(session.id, notice.kind, notice.text);
+  const unheard = notice || isAttached(events) ? null : unheardSignal(session, events, found);
+  if (unheard) await recordSignal({ sessionId: session.id, hookedId: session.id, ...unheard });
+}
+
+/** What may still be open when an agent's turn is over. */
+const OPEN = [undefined, "permission", "input", "question"];
+
+/**
+ * Neither agent has a hook for a turn that its user stops in the terminal, and none tells of a tool allowed there
+ * before that has run. Their own files do, as of all that happened while no planner was there to hear.
+ */
+function unheardSignal(
+  { agent, surface, cliSessionId }: Session,
+  events: SessionEvent[],
+  found: Found | undefined,
+): Pick<HookSignal, "kind" | "payload"> | null {
+  const last = events.findLast(({ kind }) => !isNeutralEvent(kind));
+  if (!last || surface !== "terminal" || !OPEN.includes(attentionOf(events)?.kind)) return null;
+  if (agent === "codex") {
+    const { kind, at = 0 } = found?.observation ?? {};
+    const isOver = kind === "waiting" && at >= momentOf(last.at);
+    return isOver ? { kind: "turn", payload: { "thread-id": found?.conversation } } : null;
+  }
+  const standing = standingOf(cliSessionId);
+  if (!standing || !(standing.at >= momentOf(last.at))) return null;
+  const { tool } = standing;
+  return tool
+    ? { kind: "tool", payload: { tool_name: tool.name, tool_input: tool.input } }
+    : { kind: "stop", payload: {} };
 }
 
 function noticeFor(

@@ -5,7 +5,7 @@ import { isUuid } from "../device/random-id.ts";
 import { revokeSessionTokens } from "../device/tokens.ts";
 import { AGENT_LABEL } from "../domain/agents.ts";
 import { attentionOf, checkedIn } from "../domain/attention.ts";
-import { nowStamp } from "../domain/dates.ts";
+import { momentOf, nowStamp } from "../domain/dates.ts";
 import { isLiveSession } from "../domain/sessions.ts";
 import { oneLine } from "../domain/text.ts";
 import type { Session, SessionAsk, SessionEvent } from "../domain/types.ts";
@@ -110,6 +110,7 @@ async function record({ sessionId, hookedId, kind, payload }: HookSignal): Promi
   // Codex has each conversation named in another one, which tells of its turn too.
   if (kind === "turn" && payload["thread-id"] !== session.cliSessionId) return;
   if (SHOW_CODEX_HOOKS.includes(kind)) noteCodexHooks(session);
+  if (kind === "prompt" && (await asksAlready(session))) return noteTurn(sessionId, false);
   if (ENDS_TURN.includes(kind)) await withdrawAsks(sessionId, "permission");
   const agent = AGENT_LABEL[session.agent];
   switch (kind) {
@@ -146,6 +147,13 @@ async function record({ sessionId, hookedId, kind, payload }: HookSignal): Promi
       }
     }
   }
+}
+
+/** Codex waits for none of its hooks: what a turn asks at once may be heard before that it began. */
+async function asksAlready({ id, agent }: Session): Promise<boolean> {
+  const attention = agent === "codex" ? attentionOf(await store.sessionEvents(id)) : null;
+  const asks = attention?.kind === "permission" || attention?.kind === "question";
+  return asks && Date.now() - momentOf(attention.at) < LATE_MS;
 }
 
 /** In its terminal the user may begin another conversation, with which the session goes on. */

@@ -1,4 +1,4 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { agentFiles } from "../../../agents/agent-files.testing.ts";
 import { deviceConfig, updateDevice } from "../../../device/config.ts";
 import { issueSessionToken } from "../../../device/tokens.ts";
@@ -223,8 +223,12 @@ test("the user allows or refuses here what an agent wants to do, or leaves it to
 });
 
 test("what Codex asks in its terminal is told of where this computer takes no answers", async () => {
+  vi.useFakeTimers({ toFake: ["Date"] });
+  onTestFinished(() => void vi.useRealTimers());
   const { call, events } = await atWork("codex");
   await call(permission, "", { tool_name: "mcp__files__read", tool_input: { path: "/a" } });
+  // What the turn began with is heard after what it asks.
+  await call(signal, "kind=prompt");
   await call(signal, "kind=tool");
   await Promise.all([call(signal, "kind=stop"), call(signal, "kind=turn", { "thread-id": CONVERSATION })]);
   expect(await events()).toEqual([
