@@ -41,6 +41,8 @@ test("a line typed after C becomes a task", async () => {
   await page.keyboard.press("c");
   await page.keyboard.type("Call the insurer #car");
   await page.getByRole("button", { name: "Todo" }).click();
+  // Meant for the menu.
+  await page.keyboard.type("in");
   await page.getByRole("menuitem", { name: "In progress" }).click();
   // What is typed after a choice counts.
   await page.keyboard.type(" !1");
