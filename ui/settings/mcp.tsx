@@ -166,7 +166,8 @@ function AgentRow({ agent, action }: { agent: ConnectedAgent; action: Action }) 
   const question = () => t("Disconnect {0}? It loses access to Tavrenly at once.", [name || t("this agent")]);
   return (
     <SettingsRow label={name || t("Unnamed agent")}>
-      <span className="min-w-0 flex-1">
+      {/* A hosted server may stand in another time zone than who looks. */}
+      <span className="min-w-0 flex-1" suppressHydrationWarning>
         {claimedAt
           ? t("Signed in {0}", [t.date(claimedAt, "d MMM yyyy")])
           : t("Allowed, waiting for it to sign in")}
