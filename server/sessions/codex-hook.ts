@@ -9,15 +9,17 @@ const ASIDE = ",async=true";
 /** Until it has the answer, Codex shows this in the place of its own question. */
 const ASKS = /* not translated */ ",statusMessage='Waiting for your answer in Tavrenly'";
 
-/** What Codex tells of, the word the script gets for it, and how many seconds it may take. */
-const HOOKS: readonly [event: string, kind: string, timeout: number, how: string][] = [
+/**
+ * What Codex tells of, the word the script gets for it, and how many seconds it may take. Its SessionEnd isn't one of
+ * them: that also comes a minute after its user began another conversation in the same terminal.
+ */
+const HOOKS = [
   ["SessionStart", "start", 10, ASIDE],
   ["UserPromptSubmit", "prompt", 10, ASIDE],
   ["PermissionRequest", "permission", 660, ASKS],
   ["PostToolUse", "tool", 10, ASIDE],
   ["Stop", "stop", 10, ASIDE],
-  ["SessionEnd", "ended", 3, ""],
-];
+] as const;
 
 /** Settings that make Codex run the script. In TOML, single quotes keep a path's backslashes. */
 export const codexHookSettings = (script: string): string[] =>

@@ -119,8 +119,7 @@ test("Codex does the same by its own settings", async () => {
     "usage",
     "signal?kind=turn",
     "signal?kind=stop",
-    "ended",
-    // The start script says so too, for a Codex that was ended by force.
+    // Only the start script knows that.
     "ended",
   ]);
   const { env, args } = await computer.start("codex", 2);

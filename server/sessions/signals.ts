@@ -80,10 +80,16 @@ export type HookSignal = {
   payload: Record<string, unknown>;
 };
 
-/** The session that a hook speaks for. */
-export async function hookSession(sessionId: string, hookedId: string): Promise<Session | null> {
+/** The session that a hook speaks for, from the conversation that it names. */
+export async function hookSession(
+  sessionId: string,
+  hookedId: string,
+  conversation?: unknown,
+): Promise<Session | null> {
   const session = sessionId === hookedId ? await store.getSession(sessionId) : null;
-  return session && isLiveSession(session) ? session : null;
+  if (!session || !isLiveSession(session)) return null;
+  if (session.agent === "claude") await follow(session, conversation);
+  return session;
 }
 
 /** Codex asks its user once whether these hooks may run: from the first call on, nobody needs to be told. */

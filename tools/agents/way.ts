@@ -44,6 +44,7 @@ const model = await playModel(agent, [
     ],
   },
   { when: "Is it dry?", steps: ["overloaded"] },
+  { when: "Scrub it", steps: [{ run: "echo three > three.txt" }, { say: "Scrubbed." }] },
   { when: "What is planned", steps: [{ call: "get_overview" }, { say: "Nothing much." }] },
 ]);
 
@@ -168,12 +169,17 @@ const wash = await newTask("Wash the yard");
 await act("starts on another task", app.actions.startSessionAction(wash.taskId, agent));
 terminal = await Terminal.next();
 await check("waits for its user", wash.waits);
+await terminal.write("Scrub it.");
+await check("asks there too", asksFor("permission", "three.txt"));
+await setTimeout(1000);
+terminal.press("Escape");
+await check("waits again when that is refused in its terminal", wash.waits);
 await terminal.write("/exit");
 await check("ends", wash.isOver);
 const { id: washing, cliSessionId } = await wash.session();
 await act("is resumed after its end", app.actions.resumeSessionAction(washing));
 terminal = await Terminal.next();
-await check("waits again", wash.waits);
+await check("waits as before", wash.waits);
 await setTimeout(QUIET_MS + 15_000);
 await check("may do so in silence", wash.waits, 0);
 
@@ -183,6 +189,9 @@ await terminal.write("Is it clean?");
 await check("begins a new conversation", async () => {
   return ((await wash.session()).cliSessionId !== cliSessionId && shows("Done.")()) || wash.session();
 });
+// Codex ends the one before a minute later.
+if (!isClaude) await setTimeout(65_000);
+await check("stays with it", wash.waits);
 await terminal.write("/exit");
 await check("ends again", wash.isOver);
 await act("is resumed once more", app.actions.resumeSessionAction(washing));

@@ -79,7 +79,7 @@ test("an agent's hooks tell once that it waits, and that it goes on", async () =
 test("a session goes on with the conversation that its user began anew", async () => {
   const [next, last] = [CONVERSATION.replace("0f", "1f"), CONVERSATION.replace("0f", "2f")];
   const { id, call } = await atWork();
-  await call(signal, `kind=stop&cli=${CONVERSATION}`, { session_id: next });
+  await call(permission, `cli=${CONVERSATION}`, { session_id: next, tool_name: "Bash" });
   await call(signal, `kind=notify&cli=${CONVERSATION}`, { session_id: last });
   expect((await store.getSession(id))?.cliSessionId).toBe(last);
   expect(await attachedConversations()).toEqual(new Set([CONVERSATION, next, last]));

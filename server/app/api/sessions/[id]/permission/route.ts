@@ -25,8 +25,8 @@ export async function POST(request: Request, { params }: { params: Promise<{ id:
   const address = addressOf(request, (await params).id);
   const sessionId = address && (await hookCaller(request));
   if (!sessionId) return nothing();
-  const { tool_name: tool, tool_input: input } = (await bodyOf(request, 262_144)) ?? {};
-  const session = typeof tool === "string" && (await hookSession(sessionId, address.hookedId));
+  const { tool_name: tool, tool_input: input, session_id } = (await bodyOf(request, 262_144)) ?? {};
+  const session = typeof tool === "string" && (await hookSession(sessionId, address.hookedId, session_id));
   if (!session) return nothing();
   noteCodexHooks(session);
   const question = ownQuestion(tool, input);
