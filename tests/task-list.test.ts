@@ -59,6 +59,23 @@ test("a ticked row stays until the hand has left it, and no other comes to lie w
   await expect.poll(() => titles(page)).toEqual(["Air"]);
 });
 
+test("the row of a task that was moved off the page shows what becomes of it there", async () => {
+  await add({ title: "Call Ada" });
+  const page = await app.open("/inbox");
+  await row(page, "Call Ada").locator(".title").click();
+  const id = Number(await row(page, "Call Ada").getAttribute("data-task"));
+  const choose = async (field: string, value: string) => {
+    await page.getByRole("group", { name: field, exact: true }).getByRole("button").click();
+    await page.getByRole("menuitem", { name: value }).click();
+  };
+  await choose("Area", "Work");
+  await page.locator(".panel-head", { hasText: "Work" }).waitFor();
+  await choose("Status", "Done");
+  await page.locator(".task-row.closed", { hasText: "Call Ada" }).waitFor();
+  await app.actions.updateTaskAction(id, { title: "Call Grace", status: "todo" });
+  await page.locator(".task-row:not(.closed)", { hasText: "Call Grace" }).waitFor();
+});
+
 test("whoever finishes tasks by key goes on with what is left to do", async () => {
   for (const title of ["Iron", "Fold"]) await add({ title, dueDate: todayStr() });
   await add({ title: "Rest", plannedDate: todayStr(), priority: 1 });

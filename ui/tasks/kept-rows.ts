@@ -10,7 +10,7 @@ import { isPageCovered } from "../shell/layers.ts";
 
 export type Kept = {
   id: number;
-  /** What the user has changed: the page may list the task no longer. */
+  /** What is known of it by now: the page may list the task no longer. */
   changes: Partial<Task>;
 };
 
@@ -29,6 +29,11 @@ export function changeTask(id: number, changes: Partial<Task>) {
   const earlier = kept.find((one) => one.id === id)?.changes;
   keep([...kept.filter((one) => one.id !== id), { id, changes: { ...earlier, ...changes } }]);
   return actions.updateTaskAction(id, changes);
+}
+
+/** Shows a kept row as its task is now. The panel learns more of it than what was chosen by `changeTask`. */
+export function updateKept(task: Task) {
+  keep(kept.map((one) => (one.id === task.id ? { id: one.id, changes: task } : one)));
 }
 
 export function deleteTask(id: number) {

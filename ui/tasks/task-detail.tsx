@@ -1,4 +1,4 @@
-import { type ReactNode, useLayoutEffect, useRef, useState } from "react";
+import { type ReactNode, useEffect, useLayoutEffect, useRef, useState } from "react";
 import type { TaskContext } from "../../server/app/data/task-context.ts";
 import { eventLine } from "../../server/domain/attention.ts";
 import type { Task } from "../../server/domain/types.ts";
@@ -13,7 +13,7 @@ import { isWriting, leaveField, useEscape } from "../shell/layers.ts";
 import { AddField, Remove } from "../shell/text-fields.tsx";
 import { cx, IconButton } from "../shell/ui.tsx";
 import { DeletedTask, useLeftWords } from "./deleted-task.tsx";
-import { deleteTask } from "./kept-rows.ts";
+import { deleteTask, updateKept } from "./kept-rows.ts";
 import type { PartProps } from "./part-props.ts";
 import { ReportCard, SessionCard } from "./session-card.tsx";
 import { textsOf } from "./task-fields.ts";
@@ -46,6 +46,7 @@ export function TaskDetail({ task: listed, unlisted, ctx, onClose }: DetailProps
   });
   const [first] = useState(listed);
   const now = unlisted ? found.task : listed;
+  useKeptRow(found.task, unlisted);
   // After a start over, another task may have the number of this one.
   const isDeleted = now === null || (now !== undefined && now.createdAt !== first.createdAt);
   const last = listed.createdAt === first.createdAt ? listed : first;
@@ -142,6 +143,16 @@ function usePanelFocus() {
     };
   }, []);
   return panel;
+}
+
+/** Beside the panel the row of a task that left the page may still stand. */
+function useKeptRow(found: Task | null | undefined, unlisted = false) {
+  const seen = useRef(found);
+  useEffect(() => {
+    // What was found before the task left is older than what the row shows.
+    if (found && found !== seen.current && unlisted) updateKept(found);
+    seen.current = found;
+  }, [found, unlisted]);
 }
 
 const Step = () => <span className="text-dim">›</span>;
