@@ -1,3 +1,5 @@
+import { MCP_NAME } from "./agents.ts";
+
 /** The tools that need this computer: the hosted service doesn't have them. */
 export const DESKTOP_ONLY_TOOLS: readonly string[] = ["attach_image", "ask_user"];
 
@@ -26,3 +28,6 @@ export const SESSION_TOOLS = [
   "create_task",
   "update_task",
 ] as const;
+
+/** What agents call them. */
+export const SESSION_TOOL_NAMES: readonly string[] = SESSION_TOOLS.map((tool) => `mcp__${MCP_NAME}__${tool}`);

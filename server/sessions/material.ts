@@ -18,7 +18,7 @@ import { holdsAny } from "../device/folders.ts";
 import { isUuid, randomId } from "../device/random-id.ts";
 import { MCP_NAME, OLD_MCP_NAME } from "../domain/agents.ts";
 import { modelFlags } from "../domain/models.ts";
-import { SESSION_TOOLS } from "../domain/session-tools.ts";
+import { SESSION_TOOL_NAMES } from "../domain/session-tools.ts";
 import { cut, safeText } from "../domain/text.ts";
 import type { Agent, Session, Task } from "../domain/types.ts";
 import { localOrigin, mcpUrl } from "../process/address.ts";
@@ -123,7 +123,7 @@ function claudeMaterial({ scripts, session, task, kind, token, folder }: Launch)
       `--mcp-config "${mcp}"`,
       ...(chosen ? ["--strict-mcp-config"] : []),
       `--settings "${settings}"`,
-      `--allowedTools ${SESSION_TOOLS.map((tool) => `mcp__${MCP_NAME}__${tool}`).join(",")}`,
+      `--allowedTools ${SESSION_TOOL_NAMES.join(",")}`,
       kind === "resume" && known
         ? `--resume ${conversation}`
         : `--session-id ${conversation} -n "${name}" "${firstPrompt(task, session.id, kind)}"`,
@@ -168,6 +168,8 @@ function claudeHooks(sessionId: string, conversation: string, token: string) {
         };
     return [{ ...(matcher && { matcher }), hooks: [entry] }];
   };
+  // While it plans it asks for the planner's own tools too, whatever its command line allows.
+  const asked = deviceConfig().remoteAnswers ? undefined : `mcp__${MCP_NAME}__.*`;
   return {
     // It says whether the terminal goes on with another conversation.
     SessionEnd: hook("ended", true),
@@ -177,7 +179,7 @@ function claudeHooks(sessionId: string, conversation: string, token: string) {
     UserPromptSubmit: hook("signal?kind=prompt", false),
     PostToolUse: hook("signal?kind=tool", false),
     // Only over HTTP can an answer come back.
-    ...(overHttp && deviceConfig().remoteAnswers && { PermissionRequest: hook("permission", true, 660) }),
+    ...(overHttp && { PermissionRequest: hook("permission", true, 660, asked) }),
   };
 }
 

@@ -154,6 +154,9 @@ test("the user allows or refuses here what an agent wants to do, or leaves it to
   const { call, events, asked } = await atWork();
   const use = { tool_name: "Bash", tool_input: { command: "# tidy up\nrm  -r old" } };
   expect(await call(permission, "", use)).toEqual([204, ""]);
+  // Nobody needs to allow the planner's own tools.
+  const own = await call(permission, "", { tool_name: "mcp__tavrenly__start_task" });
+  expect(own[1]).toContain('"behavior":"allow"');
   expect(await events()).toEqual([]);
 
   updateDevice({ remoteAnswers: true });

@@ -1,4 +1,5 @@
 import { deviceConfig } from "../../../../../device/config.ts";
+import { SESSION_TOOL_NAMES } from "../../../../../domain/session-tools.ts";
 import {
   describeToolUse,
   holdPermission,
@@ -29,6 +30,7 @@ export async function POST(request: Request, { params }: { params: Promise<{ id:
   const session = typeof tool === "string" && (await hookSession(sessionId, address.hookedId, session_id));
   if (!session) return nothing();
   noteCodexHooks(session);
+  if (SESSION_TOOL_NAMES.includes(tool)) return decide({ behavior: "allow" });
   const question = ownQuestion(tool, input);
   if (question) {
     await noteOwnQuestion(session, question);
@@ -49,9 +51,12 @@ export async function POST(request: Request, { params }: { params: Promise<{ id:
     return nothing();
   }
   await logAnswer(session, "permission", answer);
-  const decision =
+  return decide(
     answer === "allow"
       ? { behavior: "allow" }
-      : /* not translated */ { behavior: "deny", message: "The user refused this in Tavrenly." };
-  return Response.json({ hookSpecificOutput: { hookEventName: "PermissionRequest", decision } });
+      : /* not translated */ { behavior: "deny", message: "The user refused this in Tavrenly." },
+  );
 }
+
+const decide = (decision: object) =>
+  Response.json({ hookSpecificOutput: { hookEventName: "PermissionRequest", decision } });
