@@ -11,12 +11,13 @@ beforeAll(async () => {
 });
 afterAll(() => cloud.stop());
 
-/** A planner with the sample plan, on a computer that signs in afterwards. */
+/** A planner with the sample plan, in which something was changed, on a computer that signs in afterwards. */
 async function startSignedIn(name: string) {
   const app = await startApp({
     device: { folders: { q4: "/tmp" } },
     env: { SUPABASE_URL: cloud.url, SUPABASE_PUBLISHABLE_KEY: cloud.key },
   });
+  await app.actions.updateTaskAction(1, { title: "Read the draft of the budget" });
   const plan = await told(app);
   const person = await cloud.signIn({ email: `${name}@example.com`, code: "given" });
   writeFileSync(join(app.folder, "data/session.json"), JSON.stringify(person.stored));

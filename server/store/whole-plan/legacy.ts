@@ -1,10 +1,13 @@
 import { existsSync } from "node:fs";
+import { parseLocal } from "../../domain/dates.ts";
 import { readJson } from "../../domain/json.ts";
 import type { LegacySummary } from "../../domain/types.ts";
 import { localDbPath } from "../local/db.ts";
 import { Connection } from "../local/sqlite.ts";
+import { stored } from "../local/stored.ts";
 import { ORDER, PLAN_TABLES, type PlanRows } from "../records/plan.ts";
 import type { Columns } from "../records/table.ts";
+import { samplePlan } from "../sample-plan.ts";
 
 /** Reads this computer's plan beside the connection that it is used by, and changes nothing in it. */
 function reading<Result>(read: (file: Connection) => Result): Result {
@@ -44,3 +47,27 @@ export const legacyRows = () =>
       preferences: rowsIn("preferences", "id"),
     };
   });
+
+/** Whether somebody has planned here without an account: the sample plan as it came is nobody's. */
+export function hasOwnPlan(): boolean {
+  const here = legacySummary();
+  if (!here || here.projects + here.tasks === 0) return false;
+  // Most plans aren't read for it.
+  return here.tasks !== samplePlan().tasks.length || !isSample(legacyRows().plan);
+}
+
+const MADE_BY_HAND = ["areas", "projects", "events", "tasks", "subtasks", "edges"] as const;
+
+function isSample(plan: PlanRows): boolean {
+  const sample = samplePlan(parseLocal(String(plan.tasks[0]!.updated_at)));
+  return MADE_BY_HAND.every(
+    (table) =>
+      plan[table].length === sample[table].length &&
+      sample[table].every((row, at) =>
+        Object.entries(stored(row)).every(
+          ([column, value]) =>
+            plan[table][at]![column] === (typeof value === "boolean" ? Number(value) : value),
+        ),
+      ),
+  );
+}

@@ -17,7 +17,7 @@ import { store } from "../facade.ts";
 import { freshStart } from "../fresh-start.testing.ts";
 import { db, localDbPath } from "../local/db.ts";
 import { importLegacy } from "./import.ts";
-import { legacySummary } from "./legacy.ts";
+import { hasOwnPlan, legacySummary } from "./legacy.ts";
 import { moveToThisComputer } from "./move.ts";
 import { dataCopies, dataSummary, deleteCopy, resetData, restoreCopy } from "./plan-in-use.ts";
 
@@ -67,6 +67,19 @@ async function attach(taskId: number, id: string): Promise<void> {
   const image = { id, file: `${id}.png`, mime: "image/png", bytes: 9, width: 3, height: 3 } as const;
   await store.addAttachment(image, { taskId });
 }
+
+test("the sample plan is nobody's own until something in it is changed", async () => {
+  await store.listTasks();
+  expect(hasOwnPlan()).toBe(false);
+  await store.createTask({ title: "Mine" });
+  expect(hasOwnPlan()).toBe(true);
+  freshStart({ seed: "sample" });
+  await store.listTasks();
+  expect(hasOwnPlan()).toBe(false);
+  const step = (await store.getTask("WRK-27"))!.subtasks[0]!;
+  await store.setSubtaskDone(step.id, !step.done);
+  expect(hasOwnPlan()).toBe(true);
+});
 
 const IMAGE = "0123456789abcdef";
 
