@@ -56,7 +56,12 @@ test("an agent that knows only the address is let in once, uses the whole plan, 
   expect([(await agent.listTools()).tools.length, schemes?.length]).toEqual([42, 84]);
 
   await agent.tell("create_task", { title: "From afar" });
-  expect(await (await ada.ask("/inbox")).text()).toContain("From afar");
+  const looks = () => cloud.requests.filter(({ line }) => line.includes("connected_agents")).length;
+  const before = looks();
+  for (let visit = 0; visit < 3; visit++) {
+    expect(await (await ada.ask("/inbox")).text()).toContain("From afar");
+  }
+  expect(looks() - before).toBe(1);
   expect(await agent.tell("start_session", { task: "INB-1" })).toContain("planner access only");
 
   await page.getByRole("link", { name: "Manage connected agents" }).click();
