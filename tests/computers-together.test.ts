@@ -140,8 +140,9 @@ test("a project's folder on one computer tells the other which of its folders is
   });
 });
 
-test("a computer that was signed out from another one is closed to its agents, and asks for a sign-in", async () => {
+test("a computer that was signed out from another one is closed to its agents, and says once why it asks for a sign-in", async () => {
   const deviceId = await idOf("Desk");
+  const page = await desk.open("/today", { language: "pl" });
   const starts = join(desk.folder, "stand-ins/started.jsonl");
   rmSync(starts, { force: true });
   await desk.actions.startSessionAction(await taskOn(deviceId), "claude");
@@ -152,4 +153,8 @@ test("a computer that was signed out from another one is closed to its agents, a
   expect(await laptop.actions.revokeDeviceAction(deviceId)).toMatchObject({ ok: true });
   await expect.poll(async () => (await desk.request("/today")).headers.get("location")).toBe("/login");
   await expect(agent.listTools()).rejects.toThrow("takes no more calls from this session");
+  await page.getByText("Ten komputer został wylogowany z Twojego konta").waitFor();
+  await page.reload();
+  await page.getByRole("button", { name: "Zaloguj się", exact: true }).waitFor();
+  expect(await page.getByText("Ten komputer został wylogowany").count()).toBe(0);
 });

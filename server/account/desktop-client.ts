@@ -8,6 +8,7 @@ import { deviceConfig, updateDevice } from "../device/config.ts";
 import { readJson, recordOf } from "../domain/json.ts";
 import { processWide } from "../process/process-wide.ts";
 import { cutOffAgents } from "./cut-off.ts";
+import { newsOfEnd } from "./ended-sign-in.ts";
 import { NotSignedIn, UNVERIFIED } from "./not-signed-in.ts";
 import { CLIENT_OPTIONS, inTime, supabaseConfig } from "./service.ts";
 import { forgetSession, sessionFile } from "./session-file.ts";
@@ -73,9 +74,13 @@ export const keptSignIn = () => inTime(verify());
 async function verify(isRenewed = false) {
   const asked = current();
   const { auth } = asked.client;
+  const news = newsOfEnd();
   const { data, error } = await auth.getSession();
   // By then the client has forgotten a sign-in that the service has ended.
-  if (hasEnded(error)) return null;
+  if (hasEnded(error)) {
+    news.isUnread = true;
+    return null;
+  }
   if (error) {
     // For the next minute this client wouldn't ask again. One that still asks has to stay: two would renew one sign-in.
     if (desktop.now === asked) desktop.now = null;
@@ -86,7 +91,10 @@ async function verify(isRenewed = false) {
   if (!claims) throw new NotSignedIn("Your Tavrenly sign-in could not be read. Sign out and sign in again.");
 
   const answer = await auth.getUser(data.session.access_token);
-  if (isAuthSessionMissingError(answer.error)) return null;
+  if (isAuthSessionMissingError(answer.error)) {
+    news.isUnread = true;
+    return null;
+  }
   // By a clock that is slow it would still hold for some minutes.
   if (isAuthApiError(answer.error) && answer.error.code === "bad_jwt" && !isRenewed) {
     await auth.refreshSession();

@@ -2,6 +2,7 @@ import type { ActionResult } from "../domain/types.ts";
 import { MODE } from "../process/mode.ts";
 import { requirePlannerAccess, supabase } from "./connection.ts";
 import { cutOffAgents } from "./cut-off.ts";
+import { signedOutHere } from "./ended-sign-in.ts";
 import { refusedBy } from "./refusals.ts";
 import { rememberNext } from "./routing.ts";
 
@@ -15,6 +16,7 @@ export async function signOut(): Promise<ActionResult> {
   } finally {
     await endSignIn();
   }
+  signedOutHere();
   return { ok: true, redirect: "/login" };
 }
 
@@ -25,5 +27,6 @@ export async function signOutEverywhere(): Promise<ActionResult> {
   const { error } = await auth.signOut({ scope: "global" });
   if (error) return refusedBy(error);
   if (MODE === "desktop") cutOffAgents();
+  signedOutHere();
   return { ok: true, redirect: "/login" };
 }

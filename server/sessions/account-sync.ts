@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from "node:util";
 import { authState, computerAccessProblem } from "../account/connection.ts";
+import { newsOfEnd } from "../account/ended-sign-in.ts";
 import { signOut } from "../account/sign-out.ts";
 import { type DeviceConfig, deviceConfig, deviceFor, updateDevice } from "../device/config.ts";
 import { cleanDeviceName } from "../domain/computers.ts";
@@ -124,4 +125,5 @@ function nameToSend(row: Device, before: string | undefined): string | undefined
 async function forgetThisDevice(): Promise<void> {
   updateDevice({ deviceId: null, claimedSession: null });
   await signOut();
+  newsOfEnd().isUnread = true;
 }

@@ -4,6 +4,7 @@ import { Button } from "../../../ui/shell/ui.tsx";
 import { AuthShell } from "../../../ui/sign-in/auth-shell.tsx";
 import { Divider } from "../../../ui/sign-in/form.tsx";
 import { LoginForm } from "../../../ui/sign-in/login-form.tsx";
+import { takeNewsOfEnd } from "../../account/ended-sign-in.ts";
 import { googleSignIn, nextStep, ownNext, takeNext, withNext } from "../../account/routing.ts";
 import { MODE } from "../../process/mode.ts";
 import { visitor } from "../gate.ts";
@@ -44,7 +45,7 @@ export default async function LoginPage({ searchParams }: Props) {
   return (
     <AuthShell note={note}>
       <LoginForm
-        initialError={textOf(query.error)?.slice(0, 300)}
+        initialError={textOf(query.error)?.slice(0, 300) ?? takeNewsOfEnd()}
         confirmed={query.confirmed === "1"}
         create={query.create === "1"}
         next={next}
