@@ -43,21 +43,23 @@ type Standing = { at: number; tool: { name: unknown; input: unknown } | null };
 
 /** Whether it rests, or runs a tool that its user allowed in its terminal. Null when it does something else. */
 export function standingOf(conversation: string | null): Standing | null {
-  const last = lastOf(conversation, ["user", "assistant", "call-started"]);
+  const last = lastOf(conversation, ["user", "assistant", "call-started", "turn_duration"]);
   if (!last) return null;
-  const { type, name, input, timestamp } = last;
-  const { content, stop_reason } = recordOf(last.message) ?? {};
-  const isStopped = recordsOf(content).some(({ text }) => matches(text, /^\[Request interrupted by user/));
-  const at = Date.parse(String(timestamp));
+  const { type, subtype, name, input, message, pendingBackgroundAgentCount: agents } = last;
+  const at = Date.parse(String(last.timestamp));
   if (type === "call-started") return { at, tool: { name, input } };
-  return isStopped || stop_reason === "end_turn" ? { at, tool: null } : null;
+  const texts = recordsOf(recordOf(message)?.content).map(({ text }) => text);
+  const isStopped = texts.some((text) => matches(text, /^\[Request interrupted by user/));
+  return isStopped || (subtype && !agents) ? { at, tool: null } : null;
 }
 
-/** The newest entry of these types, without what agents of its own said. */
-function lastOf(conversation: unknown, types: string[]): Entry | undefined {
+/** The newest entry of these kinds, without what agents of its own said. */
+function lastOf(conversation: unknown, kinds: string[]): Entry | undefined {
   const file = isUuid(conversation) && claudeTranscript(conversation);
   const entries = file ? lastEntries(file) : [];
-  return entries.findLast(({ type, isSidechain }) => !isSidechain && types.includes(String(type)));
+  return entries.findLast(
+    ({ type, subtype, isSidechain }) => !isSidechain && kinds.includes(String(subtype ?? type)),
+  );
 }
 
 const folderIn = (entries: Entry[]) =>

@@ -142,7 +142,10 @@ test("what no hook tells of an agent's terminal is read from the agent's own fil
   after(50);
   await store.addSessionEvent(claude.id, "working");
   expect(await found(claude.id, 55)).toEqual([]);
-  expect(await goesOn(60, "assistant", { message: { stop_reason: "end_turn" } })).toEqual(["waiting"]);
+  // Agents in its background have it go on by itself.
+  const end = { subtype: "turn_duration" };
+  expect(await goesOn(56, "system", { ...end, pendingBackgroundAgentCount: 1 })).toEqual([]);
+  expect(await goesOn(62, "system", end)).toEqual(["waiting"]);
 
   after(70);
   await store.addSessionEvent(codex.id, "permission");

@@ -6,6 +6,7 @@ import { revokeSessionTokens } from "../device/tokens.ts";
 import { AGENT_LABEL } from "../domain/agents.ts";
 import { attentionOf, checkedIn } from "../domain/attention.ts";
 import { momentOf, nowStamp } from "../domain/dates.ts";
+import { recordsOf } from "../domain/json.ts";
 import { isLiveSession } from "../domain/sessions.ts";
 import { oneLine } from "../domain/text.ts";
 import type { Session, SessionAsk, SessionEvent } from "../domain/types.ts";
@@ -116,6 +117,7 @@ async function record({ sessionId, hookedId, kind, payload }: HookSignal): Promi
   // Codex has each conversation named in another one, which tells of its turn too.
   if (kind === "turn" && payload["thread-id"] !== session.cliSessionId) return;
   if (SHOW_CODEX_HOOKS.includes(kind)) noteCodexHooks(session);
+  if (kind === "stop" && hasAgentsAtWork(payload)) return;
   if (kind === "prompt" && (await asksAlready(session))) return noteTurn(sessionId, false);
   if (ENDS_TURN.includes(kind)) await withdrawAsks(sessionId, "permission");
   const agent = AGENT_LABEL[session.agent];
@@ -154,6 +156,10 @@ async function record({ sessionId, hookedId, kind, payload }: HookSignal): Promi
     }
   }
 }
+
+/** Claude Code goes on by itself once the agents are done that it has started in the background. */
+const hasAgentsAtWork = ({ background_tasks: tasks }: HookSignal["payload"]) =>
+  recordsOf(tasks).some(({ type, status }) => type === "subagent" && status === "running");
 
 /** Codex waits for none of its hooks: what a turn asks at once may be heard before that it began. */
 async function asksAlready({ id, agent }: Session): Promise<boolean> {

@@ -49,6 +49,7 @@ test("an agent's hooks tell once that it waits, and that it goes on", async () =
   const notice = { notification_type: "permission_prompt" };
   for (const [query, body] of [
     ["kind=prompt", "not even JSON"],
+    ["kind=stop", { background_tasks: [{ type: "subagent", status: "running" }] }],
     [`kind=notify&cli=${CONVERSATION}`, notice],
     ["kind=notify", notice],
     ["kind=stop", {}],
