@@ -2,6 +2,7 @@ import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { checkSettings } from "./check-settings.ts";
 import { giveBackMemory } from "./process/memory.ts";
+import { stop } from "./process/stop.ts";
 import { withoutStrangersBody, withoutStrangersUpload } from "./strangers.ts";
 import { alreadyRuns, PORT_BY_HAND, startedByHand } from "./unlock.ts";
 
@@ -48,4 +49,4 @@ await prepared;
 if (!startedByHand()) console.log(`Tavrenly listens on http://${host}:${port}`);
 
 giveBackMemory();
-for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, () => process.exit(0));
+for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, stop);

@@ -7,6 +7,7 @@ import { mcpUrl } from "../process/address.ts";
 import { MODE } from "../process/mode.ts";
 import { processWide } from "../process/process-wide.ts";
 import { asOneRequest } from "../process/request.ts";
+import { stop } from "../process/stop.ts";
 import { store } from "../store/facade.ts";
 import { syncThisDevice } from "./account-sync.ts";
 import { pollCodexCloud } from "./codex-cloud.ts";
@@ -53,8 +54,7 @@ async function readAgentSignIns(): Promise<void> {
 
 /** The desktop process holds the other end of our standard input and never writes: it ends when that process does. */
 function exitWithParent(): void {
-  const exit = () => process.exit(0);
-  process.stdin.on("end", exit).on("error", exit).resume();
+  process.stdin.on("end", stop).on("error", stop).resume();
 }
 
 function checkTools(): void {
