@@ -50,7 +50,10 @@ export async function noteClient(sessionId: string, name: unknown, version: unkn
 }
 
 /** An agent that is resumed tells nothing before its user writes to it, but that it connects. */
-export const awaitConnection = (sessionId: string) => clients.delete(sessionId);
+export function awaitConnection(sessionId: string): void {
+  clients.delete(sessionId);
+  delegating.delete(sessionId);
+}
 
 /** An agent that uses its tools no longer waits for the user. Its questions still do. */
 export const noteAgentActivity = (sessionId: string): Promise<void> =>
@@ -117,7 +120,12 @@ async function record({ sessionId, hookedId, kind, payload }: HookSignal): Promi
   // Codex has each conversation named in another one, which tells of its turn too.
   if (kind === "turn" && payload["thread-id"] !== session.cliSessionId) return;
   if (SHOW_CODEX_HOOKS.includes(kind)) noteCodexHooks(session);
-  if (kind === "stop" && hasAgentsAtWork(payload)) return;
+  if (kind === "stop") {
+    delegating.delete(sessionId);
+    if (hasAgentsAtWork(payload)) return void delegating.add(sessionId);
+  }
+  // One of its agents is done, which counts as a prompt. Others may still ask for permissions.
+  if (kind === "prompt" && delegating.has(sessionId)) return goOn(sessionId);
   if (kind === "prompt" && (await asksAlready(session))) return noteTurn(sessionId, false);
   if (ENDS_TURN.includes(kind)) await withdrawAsks(sessionId, "permission");
   const agent = AGENT_LABEL[session.agent];
@@ -157,7 +165,9 @@ async function record({ sessionId, hookedId, kind, payload }: HookSignal): Promi
   }
 }
 
-/** Claude Code goes on by itself once the agents are done that it has started in the background. */
+/** Sessions whose agent ended its turn, but goes on by itself once agents are done that it has started. */
+const delegating = processWide("delegating-agents", () => new Set<string>());
+
 const hasAgentsAtWork = ({ background_tasks: tasks }: HookSignal["payload"]) =>
   recordsOf(tasks).some(({ type, status }) => type === "subagent" && status === "running");
 

@@ -218,6 +218,15 @@ test("the user allows or refuses here what an agent wants to do, or leaves it to
   expect(await waiting[0]).toEqual([204, ""]);
   expect((await events()).at(-1)?.[0]).toBe("waiting");
 
+  // An agent in the background asks while another one is done.
+  await call(signal, "kind=stop", { background_tasks: [{ type: "subagent", status: "running" }] });
+  const asking = call(permission, "", use);
+  const { id: open } = await asked();
+  await call(signal, "kind=prompt");
+  expect((await events()).at(-1)?.[0]).toBe("permission");
+  await answerAskAction(open, "allow");
+  expect((await asking)[0]).toBe(200);
+
   const stop = new AbortController();
   const left = call(permission, "", use, { stop: stop.signal });
   const { id } = await asked();
