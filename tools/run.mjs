@@ -1,8 +1,8 @@
 // Every npm script comes in here. It may run on any Node from 20 with nothing installed, so it is plain
 // JavaScript without packages: it installs what is missing and goes on with the Node the project brings.
 import { spawn, spawnSync } from "node:child_process";
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from "node:fs";
-import { join } from "node:path";
+import { existsSync, linkSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from "node:fs";
+import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
@@ -65,11 +65,12 @@ function versionIn(path) {
 
 function install() {
   console.log("Installing packages. This takes a minute the first time.");
+  const node = lastingNode();
   setProgramsAside();
   // Older versions of npm would compile the database driver, which ships its binaries: only the package
   // that brings Node runs its install script.
-  npm("ci", "--ignore-scripts", "--no-audit", "--no-fund", "--loglevel=error");
-  npm("rebuild", "node", "--loglevel=error");
+  npm(node, "ci", "--ignore-scripts", "--no-audit", "--no-fund", "--loglevel=error");
+  npm(node, "rebuild", "node", "--loglevel=error");
   removeOldPrograms();
 }
 
@@ -96,9 +97,18 @@ function removeOldPrograms() {
   }
 }
 
-/** npm runs on the Node it was started with: the one that runs this may just have been moved. */
-function npm(...args) {
-  const { npm_execpath: program, npm_node_execpath: node = process.execPath } = process.env;
+/** The Node that npm was started with. Where that is the project's own, npm is about to delete it. */
+function lastingNode() {
+  const { npm_node_execpath: node = process.execPath } = process.env;
+  if (!node.startsWith(packages)) return node;
+  mkdirSync(inUse, { recursive: true });
+  const kept = join(inUse, `${Date.now()}-${basename(node)}`);
+  linkSync(node, kept);
+  return kept;
+}
+
+function npm(node, ...args) {
+  const { npm_execpath: program } = process.env;
   const { status, error } = program
     ? spawnSync(node, [program, ...args], { cwd: root, stdio: "inherit" })
     : spawnSync("npm", args, { cwd: root, stdio: "inherit", shell: windows });

@@ -120,10 +120,7 @@ async function record({ sessionId, hookedId, kind, payload }: HookSignal): Promi
   // Codex has each conversation named in another one, which tells of its turn too.
   if (kind === "turn" && payload["thread-id"] !== session.cliSessionId) return;
   if (SHOW_CODEX_HOOKS.includes(kind)) noteCodexHooks(session);
-  if (kind === "stop") {
-    delegating.delete(sessionId);
-    if (hasAgentsAtWork(payload)) return void delegating.add(sessionId);
-  }
+  if (kind === "stop" && delegates(sessionId, payload)) return;
   // One of its agents is done, which counts as a prompt. Others may still ask for permissions.
   if (kind === "prompt" && delegating.has(sessionId)) return goOn(sessionId);
   if (kind === "prompt" && (await asksAlready(session))) return noteTurn(sessionId, false);
@@ -165,11 +162,16 @@ async function record({ sessionId, hookedId, kind, payload }: HookSignal): Promi
   }
 }
 
-/** Sessions whose agent ended its turn, but goes on by itself once agents are done that it has started. */
+/** Sessions whose agents were last heard to wait for others that they had started. */
 const delegating = processWide("delegating-agents", () => new Set<string>());
 
-const hasAgentsAtWork = ({ background_tasks: tasks }: HookSignal["payload"]) =>
-  recordsOf(tasks).some(({ type, status }) => type === "subagent" && status === "running");
+/** Whether the agent goes on by itself after this turn, once those are done. */
+function delegates(sessionId: string, { background_tasks: tasks }: HookSignal["payload"]): boolean {
+  const isWaiting = recordsOf(tasks).some(({ type, status }) => type === "subagent" && status === "running");
+  if (isWaiting) delegating.add(sessionId);
+  else delegating.delete(sessionId);
+  return isWaiting;
+}
 
 /** Codex waits for none of its hooks: what a turn asks at once may be heard before that it began. */
 async function asksAlready({ id, agent }: Session): Promise<boolean> {

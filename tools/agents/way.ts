@@ -23,6 +23,7 @@ const call = (name: string, given: object = {}): Step => ({
 });
 const GREENS = ["Light", "Dark"].map((label) => ({ label, description: label }));
 const OWN_QUESTION = { question: "Which green?", header: "Green", options: GREENS, multiSelect: false };
+const HELPER = { description: "Dries it", prompt: "Rub the yard", subagent_type: "general-purpose" };
 
 const model = await playModel(agent, [
   {
@@ -45,6 +46,8 @@ const model = await playModel(agent, [
   },
   { when: "Is it dry?", steps: ["overloaded"] },
   { when: "Scrub it", steps: [{ run: "echo three > three.txt" }, { say: "Scrubbed." }] },
+  { when: "Dry it", steps: [{ tool: "Agent", with: HELPER }, { say: "It dries." }] },
+  { when: HELPER.prompt, steps: [{ run: "sleep 5" }, { say: "Dry." }] },
   { when: "What is planned", steps: [{ call: "get_overview" }, { say: "Nothing much." }] },
 ]);
 
@@ -174,6 +177,14 @@ await check("asks there too", asksFor("permission", "three.txt"));
 await setTimeout(1000);
 terminal.press("Escape");
 await check("waits again when that is refused in its terminal", wash.waits);
+if (isClaude) {
+  await terminal.write("Dry it.");
+  await check("has an agent in its background", shows("It dries."));
+  await setTimeout(1000);
+  const isAtWork = async () => attentionOf(await wash.events()) === null || wash.said();
+  await check("doesn't wait for its user meanwhile", isAtWork, 0);
+  await check("does so afterwards", wash.waits);
+}
 await terminal.write("/exit");
 await check("ends", wash.isOver);
 const { id: washing, cliSessionId } = await wash.session();
