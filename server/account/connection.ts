@@ -96,6 +96,22 @@ export const computerAccessProblem = oncePerRequest(async (): Promise<string | n
     : "To control computers after setting up two-factor sign-in, sign out and sign in again with your code.";
 });
 
+/**
+ * Another text after each change in the account, but for its computers' signs of life, and whenever the sign-in here is
+ * another or was renewed. Null when the account doesn't answer, or no longer to this sign-in.
+ */
+export async function accountVersion(): Promise<string | null> {
+  if (!keptSession()) return null;
+  try {
+    const token = await (await import("./desktop-client.ts")).keptToken();
+    const rows = (await client()).accountRows();
+    const { data } = await rows.from("user_state").select("version").maybeSingle();
+    return token && data && `${token} ${data.version}`;
+  } catch {
+    return null;
+  }
+}
+
 /** Whether stored records are the cloud account's rather than this computer's. */
 export async function usesCloud(): Promise<boolean> {
   return MODE === "web" || (await authState()) !== null;

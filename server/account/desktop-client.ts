@@ -68,14 +68,13 @@ function claimsOf(token: string): Claims | null {
   return typeof sub === "string" && typeof session === "string" && session ? (claims as Claims) : null;
 }
 
-/** Whose sign-in this computer keeps, as the service knows them, with what the token claims. Null without one. */
-export const keptSignIn = () => inTime(verify());
+/** What this computer's sign-in is proved with, renewed if it has to be. Null without one. */
+export const keptToken = () => inTime(liveToken());
 
-async function verify(isRenewed = false) {
+async function liveToken(): Promise<string | null> {
   const asked = current();
-  const { auth } = asked.client;
   const news = newsOfEnd();
-  const { data, error } = await auth.getSession();
+  const { data, error } = await asked.client.auth.getSession();
   // By then the client has forgotten a sign-in that the service has ended.
   if (hasEnded(error)) {
     news.isUnread = true;
@@ -86,11 +85,21 @@ async function verify(isRenewed = false) {
     if (desktop.now === asked) desktop.now = null;
     throw new NotSignedIn(UNVERIFIED);
   }
-  if (!data.session) return null;
-  const claims = claimsOf(data.session.access_token);
+  return data.session?.access_token ?? null;
+}
+
+/** Whose sign-in this computer keeps, as the service knows them, with what the token claims. Null without one. */
+export const keptSignIn = () => inTime(verify());
+
+async function verify(isRenewed = false) {
+  const { auth } = current().client;
+  const news = newsOfEnd();
+  const token = await liveToken();
+  if (!token) return null;
+  const claims = claimsOf(token);
   if (!claims) throw new NotSignedIn("Your Tavrenly sign-in could not be read. Sign out and sign in again.");
 
-  const answer = await auth.getUser(data.session.access_token);
+  const answer = await auth.getUser(token);
   if (isAuthSessionMissingError(answer.error)) {
     news.isUnread = true;
     return null;

@@ -1,5 +1,5 @@
 import { beforeEach, expect, test, vi } from "vitest";
-import { authState } from "../account/connection.ts";
+import { accountVersion, authState } from "../account/connection.ts";
 import { deviceConfig, updateDevice } from "../device/config.ts";
 import { issueSessionToken } from "../device/tokens.ts";
 import { processWide } from "../process/process-wide.ts";
@@ -46,6 +46,43 @@ test("a run asks once who is signed in, and tells once a minute that the compute
   expect(await store.listDevices()).toMatchObject([
     { id: deviceConfig().deviceId, name: "Desk", remoteStart: "auto", lastSeenAt: expect.any(String) },
   ]);
+});
+
+test("with nothing waiting a run is spared until the next sign of life, unless the account's version changes", async () => {
+  await sync();
+  const rest = () => asOneRequest(syncThisDevice);
+  vi.setSystemTime(Date.now() + 20_000);
+  expect(await rest()).toBe(40_000);
+
+  const deviceId = deviceConfig().deviceId!;
+  const { id } = await store.createTask({ title: "Sail" });
+  const target = { kind: "task", id: String(id) } as const;
+  const versions = [await accountVersion()];
+  aMinuteLater();
+  await sync();
+  expect(await accountVersion()).toBe(versions[0]);
+  for (const change of [
+    () => store.createLaunchRequest({ deviceId, taskId: id, agent: "claude", via: "web" }),
+    () => store.createFolderRequest({ deviceId, target, folder: "/", via: "web" }),
+    () => account.signIn({ email, code: "given" }),
+    () => store.revokeDevice(deviceId),
+  ]) {
+    await change();
+    versions.push(await accountVersion());
+  }
+  expect(new Set(versions).size).toBe(5);
+});
+
+test("a request that waits is looked after at each run", async () => {
+  await sync();
+  const { id: taskId } = await store.createTask({ title: "Sail" });
+  await store.createLaunchRequest({
+    deviceId: deviceConfig().deviceId!,
+    taskId,
+    agent: "claude",
+    via: "web",
+  });
+  for (let run = 0; run < 2; run++) expect(await asOneRequest(syncThisDevice)).toBe(0);
 });
 
 test("a computer has the name that it was given last, here or in the account", async () => {

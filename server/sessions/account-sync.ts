@@ -29,26 +29,32 @@ type Sent = {
 
 const held = processWide("account-sync", () => ({ sent: null as Sent | null, isFolderFailureLogged: false }));
 
-/** Keeps this computer known to its account, and takes up what the account's other computers and agents ask of it. */
-export async function syncThisDevice(): Promise<void> {
-  if (MODE !== "desktop") return;
+/**
+ * Keeps this computer known to its account, and takes up what the account's other computers and agents ask of it. Answers
+ * for how long, in milliseconds, only a change in the account can give it more to do.
+ */
+export async function syncThisDevice(): Promise<number> {
+  if (MODE !== "desktop") return 0;
   const state = await authState();
-  if (state?.aal !== "aal2" || (await computerAccessProblem())) return;
+  if (state?.aal !== "aal2" || (await computerAccessProblem())) return 0;
   const deviceId = await registered(deviceFor(state.user.id), state.sessionId);
   const now = Date.now();
   const sent = held.sent?.deviceId === deviceId ? held.sent : null;
   // A clock may go back.
   const isDue = !sent || Math.abs(now - sent.at) > MINUTE;
-  if (isDue && !(await giveSignOfLife(deviceId, now, sent))) return;
+  if (isDue && !(await giveSignOfLife(deviceId, now, sent))) return 0;
 
-  await tellUntold();
+  const isAllTold = await tellUntold();
+  // What waits can run out, and what failed is tried again.
+  let waits = true;
   try {
-    await takeFolderRequests(deviceId);
+    waits = await takeFolderRequests(deviceId);
   } catch (failure) {
     if (!held.isFolderFailureLogged) console.error("[ombrisk] folder requests", failure);
     held.isFolderFailureLogged = true;
   }
-  await takeLaunchRequests({ ...deviceConfig(), deviceId });
+  if (await takeLaunchRequests({ ...deviceConfig(), deviceId })) waits = true;
+  return isAllTold && !waits ? held.sent!.at + MINUTE - now : 0;
 }
 
 /** This computer's id in the account. Each sign-in claims it again. */

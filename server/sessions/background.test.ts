@@ -5,12 +5,14 @@ import { runEvery } from "./background.ts";
 const signedIn = vi.hoisted(() => ({
   state: null as Partial<AuthState> | null,
   problem: null as string | null,
+  version: null as string | null,
 }));
 
 vi.mock("../account/connection.ts", async (original) => ({
   ...(await original<object>()),
   authState: async () => signedIn.state,
   computerAccessProblem: async () => signedIn.problem,
+  accountVersion: async () => signedIn.version,
 }));
 
 afterEach(() => {
@@ -54,4 +56,25 @@ test("with an account a job runs as far as the sign-in reaches", async () => {
   expect(await ran({ aal: "aal1", mfaEnabled: true, clientId: null }, "Finish signing in")).toEqual([0, 0]);
   expect(await ran({ aal: "aal2", mfaEnabled: true, clientId: null }, null)).toEqual([1, 1]);
   timers.forEach(clearInterval);
+});
+
+test("a job that has nothing to do rests until its time is over or the account changes", async () => {
+  vi.useFakeTimers();
+  Object.assign(signedIn, { state: null, problem: null });
+  const job = vi.fn(async () => 100);
+  const timer = runEvery(10, "resting", job, { rests: true });
+  const runsIn = async (time: number, version: string | null) => {
+    signedIn.version = version;
+    job.mockClear();
+    await vi.advanceTimersByTimeAsync(time);
+    return job.mock.calls.length;
+  };
+  expect(await runsIn(100, "1")).toBe(1);
+  expect(await runsIn(20, "1")).toBe(1);
+  expect(await runsIn(50, "2")).toBe(1);
+  job.mockResolvedValue(0);
+  expect(await runsIn(30, "3")).toBe(3);
+  job.mockResolvedValue(100);
+  expect(await runsIn(30, null)).toBe(3);
+  clearInterval(timer);
 });

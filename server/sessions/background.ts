@@ -1,4 +1,10 @@
-import { authState, canUsePlanner, computerAccessProblem, usesCloud } from "../account/connection.ts";
+import {
+  accountVersion,
+  authState,
+  canUsePlanner,
+  computerAccessProblem,
+  usesCloud,
+} from "../account/connection.ts";
 import { isNotSignedIn } from "../account/not-signed-in.ts";
 import { checkThisDevice, refreshAgentModels, saveTools } from "../agents/tools.ts";
 import { refreshFolders } from "../folders/folder-scan.ts";
@@ -26,11 +32,13 @@ export function startBackground(): void {
   setTimeout(checkTools, 3 * SECOND);
   setInterval(checkTools, 30 * MINUTE);
   setTimeout(refreshFolders, SECOND);
-  runEvery(10 * SECOND, "session health", checkSessions);
+  runEvery(10 * SECOND, "session health", async () => ((await checkSessions()) ? 0 : MINUTE), {
+    rests: true,
+  });
   runEvery(5 * MINUTE, "agent models", () =>
     Promise.all([refreshAgentModels("claude"), refreshAgentModels("codex")]),
   );
-  runEvery(5 * SECOND, "account sync", syncAccount);
+  runEvery(5 * SECOND, "account sync", syncAccount, { rests: true });
   runEvery(MINUTE, /* not translated */ "Codex cloud check", pollCodexCloud);
   runEvery(MINUTE, "project links", linkProjects);
   runEvery(MINUTE, "agent sign-ins", readAgentSignIns, { planner: true });
@@ -38,13 +46,14 @@ export function startBackground(): void {
 
 const lastSync = processWide("last-sync", () => ({ signedIn: null as boolean | null }));
 
-async function syncAccount(): Promise<void> {
+async function syncAccount(): Promise<number> {
   const signedIn = (await authState()) !== null;
   // What the agents reach depends on it.
   if (lastSync.signedIn !== null && lastSync.signedIn !== signedIn) checkTools();
   lastSync.signedIn = signedIn;
-  await syncThisDevice();
+  const rest = await syncThisDevice();
   await saveTools();
+  return rest;
 }
 
 /** Being read is all that it is for: a service can end there what has lapsed. */
@@ -63,21 +72,32 @@ function checkTools(): void {
 
 /**
  * Runs the job at every interval, but never twice at once. Who is signed in has to be allowed to control computers,
- * or for a `planner` job to use the planner.
+ * or for a `planner` job to use the planner. One that `rests` answers for how long, in milliseconds, only a change in the
+ * account can give it work: until then one quick question is asked in its place.
  */
 export function runEvery(
   interval: number,
   name: string,
   job: () => Promise<unknown>,
-  { planner = false } = {},
+  { planner = false, rests = false } = {},
 ): NodeJS.Timeout {
   let busy = false;
+  let rest: { version: string; since: number; length: number } | null = null;
   return setInterval(async () => {
     if (busy) return;
     busy = true;
     try {
+      let version = rest && (await accountVersion());
+      // A clock may go back.
+      if (rest && version === rest.version && Math.abs(Date.now() - rest.since) < rest.length) return;
+      rest = null;
       await asOneRequest(async () => {
-        if (await mayRun(planner)) await job();
+        if (!(await mayRun(planner))) return;
+        // Before the job looks: what comes meanwhile is news.
+        if (rests) version ??= await accountVersion();
+        const since = Date.now();
+        const answer = await job();
+        if (rests && version) rest = { version, since, length: Number(answer) };
       });
     } catch (failure) {
       if (!isNotSignedIn(failure)) console.error(`[ombrisk] ${name} failed`, failure);

@@ -106,8 +106,8 @@ function settle({ requestId }: Pick<FolderApproval, "requestId">, status: string
   if (requestId) tellDecision({ of: "folder", requestId, status, note });
 }
 
-/** Holds for the user what was asked of this computer since the last look. */
-export async function takeFolderRequests(deviceId: string): Promise<void> {
+/** Holds for the user what was asked of this computer since the last look. Answers whether anything waited. */
+export async function takeFolderRequests(deviceId: string): Promise<boolean> {
   const requests = await store.listFolderRequests({ deviceId, status: ["pending"] });
   keepWaiting(folderApprovals, requests);
   await takeUp("folder", requests, async ({ target, folder, requestedVia }, asked) => {
@@ -115,4 +115,5 @@ export async function takeFolderRequests(deviceId: string): Promise<void> {
     const held = await askForFolder(target, folder, from, asked);
     if (typeof held === "string") settle(asked, "failed", held);
   });
+  return requests.length > 0;
 }

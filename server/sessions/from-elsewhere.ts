@@ -71,9 +71,10 @@ export function tellDecision(decision: Omit<Decision, "at">): void {
   tell(dated);
 }
 
-/** Tells what the account didn't hear before. */
-export async function tellUntold(): Promise<void> {
+/** Tells what the account didn't hear before. Answers whether it has heard all by now. */
+export async function tellUntold(): Promise<boolean> {
   await Promise.all([...untold().values()].map(tell));
+  return untold().size === 0;
 }
 
 /** No request waits longer. */

@@ -32,12 +32,15 @@ const GOES_ON = ["working", "picked_up", "progress", "question", "permission", "
 
 type Notice = { kind: string; text: string };
 
-/** Tells the user of what no hook reports: an agent that never checked in, and turns of Codex that failed. */
-export async function checkSessions(): Promise<void> {
-  if (MODE !== "desktop") return;
+/**
+ * Tells the user of what no hook reports: an agent that never checked in, and turns of Codex that failed. Answers whether
+ * there are sessions to look after.
+ */
+export async function checkSessions(): Promise<boolean> {
+  if (MODE !== "desktop") return false;
   const live = await store.listSessions({ status: LIVE_STATUSES });
   const sessions = live.filter(({ surface, deviceId }) => surface !== "cloud" && runsHere(deviceId));
-  if (sessions.length === 0) return;
+  if (sessions.length === 0) return false;
   const ids = sessions.map(({ id }) => id);
   await withdrawLostHolds(ids);
   const events = await store.sessionEventsFor(ids);
@@ -56,6 +59,7 @@ export async function checkSessions(): Promise<void> {
       : new Map<string, Found>();
   for (const session of sessions) await check(session, startOf(session), found.get(session.id));
   await followAttached(sessions.filter(({ id }) => isAttached(events[id] ?? [])));
+  return true;
 }
 
 /** When each was last looked at: only what has changed since is read again. */

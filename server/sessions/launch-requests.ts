@@ -15,8 +15,11 @@ import { resumeProblem, resumeSession } from "./resume.ts";
 /** This computer as the account knows it, with its own rules for what others ask of it. */
 type Asked = Pick<DeviceConfig, "remoteStart" | "remoteCode"> & { deviceId: string };
 
-/** Carries out what the account's other computers, the web app and agents ask of this one, holds it or refuses it. */
-export async function takeLaunchRequests(computer: Asked): Promise<void> {
+/**
+ * Carries out what the account's other computers, the web app and agents ask of this one, holds it or refuses it.
+ * Answers whether any of it waited.
+ */
+export async function takeLaunchRequests(computer: Asked): Promise<boolean> {
   const { deviceId } = computer;
   const requests = await store.listLaunchRequests({ deviceId, status: ["pending"] });
   followRequests(requests);
@@ -24,6 +27,7 @@ export async function takeLaunchRequests(computer: Asked): Promise<void> {
     const answer = await decide(request, times, computer);
     if (answer) tellDecision({ of: "launch", requestId: request.id, ...answer });
   });
+  return requests.length > 0;
 }
 
 /** Null while the request waits for the user of this computer. */
