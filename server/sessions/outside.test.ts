@@ -59,7 +59,7 @@ const scan = (known: string[] = [], projects: Project[] = []) =>
 
 test("sessions that a person began in a terminal or an app are listed once, latest first", async () => {
   claude("typed", [user("<command-name>"), user(" Fix\nthe  shop "), ended, own], 1);
-  claude("in-sub-agent", [user("Look", { isSidechain: true })]);
+  claude("on-the-side", [user("Look", { isSidechain: true })]);
   claude("by-program", [user("Look", { entrypoint: "sdk-ts" })]);
   claude("by-notice", [user("Done", { origin: { kind: "task-notification" } })]);
   claude("launched", [user(`Task title: A. Use the task title as the session name. ${OPENING}`)]);

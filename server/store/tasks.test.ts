@@ -101,7 +101,7 @@ onBothStores((plan, inAccount) => {
       modelSettings: null,
       completedAt: expect.stringMatching(/^\d{4}-\d\d-\d\dT/),
     });
-    await store.updateTask(id, { status: "todo", key: "HACK-1", id: 99 } as object);
+    await store.updateTask(id, { status: "todo", key: "OTHER-1", id: 99 } as object);
     expect(await store.getTask(id)).toMatchObject({ completedAt: null, key: "INB-1" });
 
     const none = join(plan.folder, "none");
