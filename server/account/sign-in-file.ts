@@ -5,21 +5,21 @@ import { readSecureJson, removeFile, writeSecureJson } from "../device/protected
 const path = () => join(dataDir(), "session.json");
 
 /** What the cloud's client keeps of this computer's sign-in, by names of its own. Null when it keeps nothing. */
-export const keptSession = () => readSecureJson(path()) as Record<string, string> | null;
+export const keptSignIn = () => readSecureJson(path()) as Record<string, string> | null;
 
 /** Also when it can't be read. */
-export const forgetSession = () => removeFile(path());
+export const forgetSignIn = () => removeFile(path());
 
 /** Keeps it across restarts. */
-export const sessionFile = {
-  getItem: (name: string): string | null => keptSession()?.[name] ?? null,
+export const signInFile = {
+  getItem: (name: string): string | null => keptSignIn()?.[name] ?? null,
 
   setItem(name: string, value: string): void {
-    writeSecureJson(path(), { ...keptSession(), [name]: value });
+    writeSecureJson(path(), { ...keptSignIn(), [name]: value });
   },
 
   removeItem(name: string): void {
-    const { [name]: removed, ...rest } = keptSession() ?? {};
+    const { [name]: removed, ...rest } = keptSignIn() ?? {};
     if (removed === undefined) return;
     if (Object.keys(rest).length > 0) writeSecureJson(path(), rest);
     else removeFile(path());
