@@ -1,5 +1,5 @@
 import type { Component, ParsedComponents } from "chrono-node";
-import { casual } from "chrono-node/en";
+import { Chrono, casual } from "chrono-node/en";
 import { mondayOf } from "./dates.ts";
 
 export type FoundDate = {
@@ -98,6 +98,10 @@ parser.refiners.unshift({
   },
 });
 
+// Two steps look for a time zone behind an hour, and find one in "10:00 CT scan" and in "19:00 +3 people".
+const withZones = parser.refiners;
+parser.refiners = withZones.filter((_, place) => place !== 6 && place !== 9);
+
 /** Reads the day that others are counted from. */
 const dayParser = parser.clone();
 const COUNTED =
@@ -130,7 +134,10 @@ parser.parsers.push({
   },
 });
 
-/** What the parser takes for a date or a time zone, or lets spoil the date beside it. */
+/** Reads time zones too. */
+const zonedParser = new Chrono({ parsers: parser.parsers, refiners: withZones });
+
+/** What the parser takes for a date, or lets spoil the date beside it. */
 const MISREAD = new RegExp(
   [
     // raise it at 20%, from 3 to 5 px
@@ -143,7 +150,6 @@ const MISREAD = new RegExp(
     `(?<!\\b(?:day|week|month|year)s? )\\bfrom(?= \\d+ (?:to \\d+ )?${MONTH})`, // a month, no hour
     "\\b[a-z]+['’]s\\b", // today's notes
     "\\b(?:morning|afternoon|evening|night|\\d+-\\d+)(?= (?:mon|tue|wed|thu|fri|sat|sun|today|tomorrow))", // movie night friday
-    "\\b(?:art|bot|cast|cat|east|eat|get|gilt|hat|hay|lint|mart|nut|pet|ret|vet|wat|west|wet|wit)\\b", // at 12 eat
     "(?![a-z])\\p{L}", // według, which begins with "wed"
   ].join("|"),
   "giu",
@@ -154,10 +160,14 @@ const PAST = /^(?:last|past)\b/i;
 const PERIOD = /^this (?:week|month|quarter|year)\b/i;
 const COUNTED_FROM = /\b(?:in|within|next|later|from|(?:after|before)(?=\s))\b|\+/i;
 
-/** The dates that an English text names in words or figures, taken forward from `now`. */
-export function datesIn(text: string, now: Date): FoundDate[] {
+/**
+ * The dates that an English text names in words or figures, taken forward from `now`. People type local times: only
+ * where `mayNameZones` does the "EST" of "10:00 EST" count.
+ */
+export function datesIn(text: string, now: Date, mayNameZones = false): FoundDate[] {
   const readable = text.replace(MISREAD, (misread) => "_".repeat(misread.length));
-  const read = (from: Date, forwardDate = true) => parser.parse(readable, from, { forwardDate });
+  const read = (from: Date, forwardDate = true) =>
+    (mayNameZones ? zonedParser : parser).parse(readable, from, { forwardDate });
   // To the parser a day is over at noon: read from midnight on, today's weekday and date still mean today.
   const midnight = new Date(now.getFullYear(), now.getMonth(), now.getDate());
   const dates = read(midnight);

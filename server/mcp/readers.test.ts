@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { toDateTimeStr } from "../domain/dates.ts";
 import { subtasksOf, taskOf } from "../domain/records.testing.ts";
 import {
   cleanLabels,
@@ -30,6 +31,7 @@ test("dates are read as figures and as words", () => {
     ["friday 14:00", "2026-03-06T14:00"],
     ["in 2 weeks", "2026-03-19"],
     ["by last monday", "2026-03-02"],
+    ["friday 14:00 EST", toDateTimeStr(new Date("2026-03-06T14:00-05:00"))],
     // As our own answers write it.
     ["2026-05-04 09:05 (Mon)", "2026-05-04T09:05"],
     ["2026-02-29", "✗ 2026-02-29 is not a real date."],

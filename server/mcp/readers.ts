@@ -53,7 +53,7 @@ function readExactDate(text: string): string | null {
 }
 
 function readWords(text: string, now: Date): string | null {
-  const [found] = text.length > LONGEST_DATE ? [] : datesIn(text, now);
+  const [found] = text.length > LONGEST_DATE ? [] : datesIn(text, now, true);
   // "Freitag 10:00" is no 10:00 today, and "first monday of may" not the coming one.
   if (!found || text.replace(found.text, "").replace(BESIDE_DATE, "")) return null;
   return found.hasHour ? toDateTimeStr(found.at) : toDateStr(found.at);
