@@ -17,7 +17,9 @@ export function finishedNotice(session: AppState["waiting"][number], t: Translat
     partial: t("{0} is partly done{1}", values),
     done: t("{0} is finished{1}", values),
   };
-  return { title: titles[outcome ?? "done"] ?? titles.done, body: lines(title, note && t.generated(note)) };
+  // With an outcome it's what the agent wrote: "Added the button".
+  const said = outcome ? note : note && t.generated(note);
+  return { title: titles[outcome ?? "done"] ?? titles.done, body: lines(title, said) };
 }
 
 /* translated */ const ATTENTION_TITLES: Record<string, string> = {

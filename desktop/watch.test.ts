@@ -92,15 +92,17 @@ test("a notification says who needs the user and for what", () => {
 test("in Polish a notification is Polish, but for names and what agents and users wrote", () => {
   const t = createTranslator("pl");
   const notices = [
+    finishedNotice(finished({ outcome: "done", note: "Added a button to Today" }), t),
     attentionNotice(attention({ kind: "waiting", text: "Codex is waiting for you in its terminal" }), t),
     attentionNotice(attention({ key: null, kind: "question", text: "Waiting for you" }), t),
     approvalNotice(approval({ agent: "Codex · Desktop app", from: "an agent over MCP" }), t),
     approvalNotice(approval({ kind: "changes", key: "", agent: "", from: "an agent, from elsewhere" }), t),
   ];
   expect(notices.map(({ title, body }) => `${title} ${body.replace("Fix the tray\n", "")}`)).toEqual([
+    "DEV-1: ukończone Added a button to Today",
     "DEV-1 czeka na Ciebie Codex czeka na Ciebie w swoim terminalu",
     "Sesja ma do Ciebie pytanie Waiting for you",
     "Uruchomić DEV-1 w Codex · Aplikacja na komputerze? Prośbę wysyła agent przez MCP. Otwórz Tavrenly, aby się zgodzić lub odmówić.",
-    "Odesłać sesję do jej agenta z poprawkami? Prośbę wysyła agent z innego miejsca. Otwórz Tavrenly, aby się zgodzić lub odmówić.",
+    "Odesłać sesję do jej agenta z uwagami? Prośbę wysyła agent z innego miejsca. Otwórz Tavrenly, aby się zgodzić lub odmówić.",
   ]);
 });

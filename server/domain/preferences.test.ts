@@ -1,11 +1,27 @@
 import { expect, test } from "vitest";
-import { byTopic, cleanPreference, preferenceOf, SUGGESTED_TOPICS, topicOrder } from "./preferences.ts";
+import {
+  byTopic,
+  cleanPreference,
+  preferenceOf,
+  SUGGESTED_TOPICS,
+  shownTopic,
+  topicOrder,
+  typedTopic,
+} from "./preferences.ts";
+import { createTranslator } from "./translate.ts";
 
 test("suggested topics come first, in their order", () => {
   const suggested = SUGGESTED_TOPICS.map(({ name }) => name.toLowerCase());
   const topics = ["Zoo", "apples", ...suggested.toReversed()];
   expect(topics.sort(topicOrder)).toEqual([...suggested, "apples", "Zoo"]);
   expect(topicOrder("Résumé", "resume")).toBe(0);
+});
+
+test("a suggested topic is read and typed in Polish, and stays one topic", () => {
+  const t = createTranslator("pl");
+  expect(shownTopic("Dates and deadlines", t)).toBe("Daty i terminy");
+  expect(typedTopic(" daty  i terminy", t)).toBe("Dates and deadlines");
+  expect([shownTopic("Work", t), typedTopic("Praca ", t)]).toEqual(["Work", "Praca"]);
 });
 
 test("a preference row without a topic or a text is none", () => {

@@ -1,5 +1,7 @@
 import { oneLine } from "./text.ts";
+import type { Translator } from "./translate.ts";
 import type { Preference } from "./types.ts";
+
 /** The topics that agent preferences are offered under, in the order in which topics are listed. */
 export const SUGGESTED_TOPICS: readonly { name: string; hint: string }[] = [
   { name: "Time and schedule", hint: "When to plan which work, focus time, breaks, days off" },
@@ -16,6 +18,18 @@ export const MAX_PREFERENCES = 100;
 export const sameTopic = (one: string, other: string) => one.toLowerCase() === other.toLowerCase();
 
 export const topicHint = (topic: string) => SUGGESTED_TOPICS.find(({ name }) => sameTopic(name, topic))?.hint;
+
+/** Suggested topics are stored in English, as agents write them. */
+export const shownTopic = (topic: string, t: Translator) => (topicHint(topic) ? t(topic) : topic);
+
+/** What is stored for a topic that was typed by the name it is shown under. */
+export function typedTopic(typed: string, t: Translator): string {
+  const topic = cleanTopic(typed);
+  const suggested = SUGGESTED_TOPICS.find(({ name }) =>
+    [name, t(name)].some((known) => sameTopic(known, topic)),
+  );
+  return suggested?.name ?? topic;
+}
 
 const collator = new Intl.Collator(undefined, { sensitivity: "base" });
 

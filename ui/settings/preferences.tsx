@@ -4,12 +4,13 @@ import { useState } from "react";
 import { fmtShort } from "../../server/domain/date-words.ts";
 import {
   cleanPreference,
-  cleanTopic,
   PREFERENCE_TEXT_MAX,
   PREFERENCE_TOPIC_MAX,
   SUGGESTED_TOPICS,
   sameTopic,
+  shownTopic,
   topicHint,
+  typedTopic,
 } from "../../server/domain/preferences.ts";
 import type { Preference } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
@@ -73,8 +74,9 @@ function TopicRow({ topic, ids, onRename }: TopicProps) {
   const t = useTranslation();
   const { run } = useAction();
   const hint = topicHint(topic);
-  const { text, write, leave } = useDraft(`topic ${topic}`, topic, run, (typed) => {
-    const name = cleanTopic(typed);
+  const shown = shownTopic(topic, t);
+  const { text, write, leave } = useDraft(`topic ${topic}`, shown, run, (typed) => {
+    const name = typedTopic(typed, t);
     if (!name || name === topic) return;
     onRename(name);
     const change = ids.map((id) => ({ id, topic: name }));
@@ -84,7 +86,7 @@ function TopicRow({ topic, ids, onRename }: TopicProps) {
     <div className="not-first:-mx-[5px] not-first:mt-1.5 flex items-baseline gap-2 not-first:border-line not-first:border-t not-first:px-[5px] not-first:pt-2.5">
       <input
         className={cx(IN_PLACE, "w-auto max-w-full font-medium text-fg [field-sizing:content]")}
-        aria-label={t("Rename the topic {0}", [topic])}
+        aria-label={t("Rename the topic {0}", [shown])}
         title={t("Rename this topic")}
         size={Math.max(4, text.length)}
         maxLength={PREFERENCE_TOPIC_MAX}
@@ -155,7 +157,7 @@ function AddPreference({ topics, topic, onTopic }: AddProps) {
   const options = [
     ...topics.map((shown) => {
       const hint = topicHint(shown);
-      return { value: shown, label: shown, detail: hint && t(hint) };
+      return { value: shown, label: shownTopic(shown, t), detail: hint && t(hint) };
     }),
     ...suggested.map(({ name, hint }) => ({ value: name, label: t(name), detail: t(hint) })),
   ];
@@ -168,7 +170,7 @@ function AddPreference({ topics, topic, onTopic }: AddProps) {
           className="w-47.5 flex-none max-sm:w-full"
           values={[topic]}
           options={options}
-          custom={cleanTopic}
+          custom={(typed) => typedTopic(typed, t)}
           onChange={([chosen]) => chosen && onTopic(chosen)}
         />
         <GrowingText

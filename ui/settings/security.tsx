@@ -47,9 +47,7 @@ function Authenticators({ account: { mfaEnabled, factors, backupCodes } }: { acc
     >
       {factors.map(({ id, name, added }) => (
         <SettingsRow key={id} label={name}>
-          <span className="min-w-0 flex-1">
-            {t("Added")} {added}
-          </span>
+          <span className="min-w-0 flex-1">{t("Added {0}", [added])}</span>
           {removed?.id === id ? (
             <form
               className="contents"

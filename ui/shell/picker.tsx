@@ -136,10 +136,13 @@ function offered(
     `${label} ${detail}`.toLowerCase().includes(sought),
   );
   const own = custom?.(typed.trim());
-  const known = options.some(
-    ({ value, label }) => value === own || label.toLowerCase() === own?.toLowerCase(),
+  if (!own) return found;
+  // Who types its value finds it as well.
+  const known = options.find(
+    ({ value, label }) => value === own || label.toLowerCase() === own.toLowerCase(),
   );
-  return own && !known ? [...found, { value: own, label: own, detail: customDetail }] : found;
+  if (known) return found.includes(known) ? found : [known, ...found];
+  return [...found, { value: own, label: own, detail: customDetail }];
 }
 
 function Choices({

@@ -32,10 +32,12 @@ import work from "./work.json" with { type: "json" };
 // number avoids the noun's forms: "Terminy: {0}". The planner's own words, so that all rooms say the same:
 //
 //   task zadanie · sub-task podzadanie · project projekt · area obszar · label etykieta · activity wydarzenie
-//   due date, deadline termin · planned zaplanowane · estimate szacowany czas · focus time czas skupienia
-//   time block blok czasu · Done when warunki ukończenia · workspace folder roboczy · task note notatka zadania
-//   session sesja · report raport · request prośba · needs wymaga · outside session sesja spoza Tavrenly
-//   sign in zaloguj się · two-factor sign-in logowanie dwuetapowe · settings Ustawienia · computer komputer
+//   due date, deadline, target date termin · planned zaplanowane · estimate szacowany czas
+//   focus time czas skupienia · time block blok czasu · Done when warunki ukończenia · workspace folder roboczy
+//   task note notatka zadania · session sesja · report raport · request prośba · changes to a report uwagi
+//   finished by an agent ukończone · done gotowe · needs wymaga · outside session sesja spoza Tavrenly
+//   connect, link połącz · merge scal · sign in zaloguj się · two-factor sign-in logowanie dwuetapowe
+//   its code kod weryfikacyjny · settings Ustawienia · computer komputer
 
 const rooms: Record<string, string>[] = [
   actions,
