@@ -3,7 +3,7 @@ import { MODE } from "../process/mode.ts";
 import { oncePerRequest } from "../process/request.ts";
 import { NotSignedIn } from "./not-signed-in.ts";
 import { hasHost } from "./service.ts";
-import { keptSignIn } from "./sign-in-file.ts";
+import { readSignInFile } from "./sign-in-file.ts";
 
 export type Factor = {
   id: string;
@@ -40,7 +40,7 @@ export const supabase = async () => (await client()).supabase();
 
 /** Who is signed in, read once for each request. */
 export const authState = oncePerRequest(async (): Promise<AuthState | null> => {
-  if (MODE === "desktop" && !keptSignIn()) return null;
+  if (MODE === "desktop" && !readSignInFile()) return null;
   const signIn = await (await client()).currentSignIn();
   return signIn && stateOf(signIn.user, signIn.claims);
 });
@@ -101,7 +101,7 @@ export const computerAccessProblem = oncePerRequest(async (): Promise<string | n
  * another or was renewed. Null when the account doesn't answer, or no longer to this sign-in.
  */
 export async function accountVersion(): Promise<string | null> {
-  if (!keptSignIn()) return null;
+  if (!readSignInFile()) return null;
   try {
     const token = await (await import("./desktop-client.ts")).keptToken();
     const rows = (await client()).accountRows();

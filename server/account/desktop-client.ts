@@ -11,7 +11,7 @@ import { cutOffAgents } from "./cut-off.ts";
 import { newsOfEnd } from "./ended-sign-in.ts";
 import { NotSignedIn, UNVERIFIED } from "./not-signed-in.ts";
 import { CLIENT_OPTIONS, inTime, supabaseConfig } from "./service.ts";
-import { forgetSignIn, signInFile } from "./sign-in-file.ts";
+import { removeSignInFile, signInFile } from "./sign-in-file.ts";
 import { signInNews } from "./sign-in-news.ts";
 
 /** This computer's client for signing in, one for the whole process. */
@@ -128,6 +128,6 @@ export async function endKeptSignIn(): Promise<void> {
   } catch {
     abandon();
     desktop.now = null;
-    forgetSignIn();
+    removeSignInFile();
   }
 }

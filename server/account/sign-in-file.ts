@@ -5,21 +5,21 @@ import { readSecureJson, removeFile, writeSecureJson } from "../device/protected
 const path = () => join(dataDir(), "session.json");
 
 /** What the cloud's client keeps of this computer's sign-in, by names of its own. Null when it keeps nothing. */
-export const keptSignIn = () => readSecureJson(path()) as Record<string, string> | null;
+export const readSignInFile = () => readSecureJson(path()) as Record<string, string> | null;
 
 /** Also when it can't be read. */
-export const forgetSignIn = () => removeFile(path());
+export const removeSignInFile = () => removeFile(path());
 
 /** Keeps it across restarts. */
 export const signInFile = {
-  getItem: (name: string): string | null => keptSignIn()?.[name] ?? null,
+  getItem: (name: string): string | null => readSignInFile()?.[name] ?? null,
 
   setItem(name: string, value: string): void {
-    writeSecureJson(path(), { ...keptSignIn(), [name]: value });
+    writeSecureJson(path(), { ...readSignInFile(), [name]: value });
   },
 
   removeItem(name: string): void {
-    const { [name]: removed, ...rest } = keptSignIn() ?? {};
+    const { [name]: removed, ...rest } = readSignInFile() ?? {};
     if (removed === undefined) return;
     if (Object.keys(rest).length > 0) writeSecureJson(path(), rest);
     else removeFile(path());
