@@ -143,6 +143,32 @@ test("from a folder without a commit everything is new, and of much that changed
   expect(readPatch(diff!.patchId!)).toHaveLength(1_000_000);
 });
 
+test("texts that are too large to compare are named, and hide nothing of the others", async () => {
+  const large = (end: string) => Buffer.concat([Buffer.alloc(10 * 2 ** 20, "text\n"), Buffer.from(end)]);
+  git("init", "-q");
+  for (const name of ["changed", "[l]ogs", "l"]) write(`app/${name}`, lines(3));
+  write("app/moved", large("one\n"));
+  commit("Start");
+  await noteStart(ID, join(folder, "app"));
+  write("app/[l]ogs", large("committed"));
+  commit("Log");
+  git("mv", "app/moved", "app/new");
+  write("app/new", large("two\n"));
+  for (const name of ["changed", "l"]) write(`app/${name}`, lines(4));
+
+  const diff = await takeDiff(ID);
+  expect(diff!.files).toEqual([
+    { path: "app/[l]ogs", status: "modified", added: null, removed: null },
+    { path: "app/changed", status: "modified", added: 1, removed: 0 },
+    { path: "app/l", status: "modified", added: 1, removed: 0 },
+    { path: "app/new", from: "app/moved", status: "renamed", added: null, removed: null },
+  ]);
+  expect(readPatch(diff!.patchId!)!.match(/^diff .*/gm)).toEqual([
+    "diff --git a/app/changed b/app/changed",
+    "diff --git a/app/l b/app/l",
+  ]);
+});
+
 test("where there is nothing to compare with there is no diff, and a computer without git says so", async () => {
   await noteStart(ID, folder);
   expect(await takeDiff(ID)).toBeNull();

@@ -7,7 +7,7 @@ import { readForeign } from "../device/foreign-files.ts";
 import { asks } from "../device/repository.ts";
 import { cut } from "../domain/text.ts";
 import type { DiffFile, SessionDiff } from "../domain/types.ts";
-import { askGit, comparing, git } from "./git.ts";
+import { askGit, comparing, git, LARGEST_COMPARED } from "./git.ts";
 import { breathe } from "./pace.ts";
 import { isProgramMissing } from "./process.ts";
 
@@ -29,6 +29,9 @@ type Skipped = { folder: string; skipped: "asks" | "git" };
 const MOST_UNTRACKED = 2000;
 const MOST_PATCH = 1_000_000;
 const LONGEST_SHOWN = 262_144;
+
+/** Windows takes no command with many more paths. */
+const MOST_LEFT_OUT = 100;
 
 const headOf = async (folder: string) =>
   (await askGit(folder, "rev-parse", "--verify", "-q", "HEAD"))?.trim() || null;
@@ -131,14 +134,16 @@ async function diffSince({
 }: Baseline): Promise<SessionDiff> {
   const head = await headOf(folder);
   const [commits, total] = head ? await commitsIn(folder, isCommit ? `${commit}..HEAD` : "HEAD") : [[], 0];
-  const [statuses, counts, tracked] = await comparing(folder, root, (compare) =>
-    Promise.all([
-      compare(commit, ["--name-status", "-z"]),
-      compare(commit, ["--numstat", "-z"]),
-      compare(commit, [], MOST_PATCH + 1024),
-    ]),
-  );
-  const files = changedFiles(statuses.output, lineCounts(counts.output));
+  const [files, tracked] = await comparing(folder, root, async (compare) => {
+    const changed = changedFiles((await compare(commit, ["--name-status", "-z"])).output);
+    const without = await tooLarge(changed, root);
+    const [numstat, patch] = await Promise.all([
+      compare(commit, ["--numstat", "-z"], { without }),
+      compare(commit, [], { most: MOST_PATCH + 1024, without }),
+    ]);
+    const counts = lineCounts(numstat.output);
+    return [changed.map((file) => ({ ...file, ...counts.get(file.path) })), patch];
+  });
   let patch = tracked.output;
   let truncated = tracked.cut;
   const before = new Map(Object.entries(untracked));
@@ -174,6 +179,20 @@ async function diffSince({
   };
 }
 
+/** The paths of changed files that git wouldn't have compared in time. */
+async function tooLarge(files: DiffFile[], root: string): Promise<string[]> {
+  const large: { paths: string[]; size: number }[] = [];
+  for (const { path, from = path } of files) {
+    await breathe();
+    try {
+      const { size } = lstatSync(join(root, path));
+      if (size > LARGEST_COMPARED) large.push({ paths: [path, from], size });
+    } catch {}
+  }
+  const largest = large.sort((a, b) => b.size - a.size).slice(0, MOST_LEFT_OUT);
+  return largest.flatMap(({ paths }) => paths);
+}
+
 const shortOf = async (folder: string, hash: string) =>
   (await askGit(folder, "rev-parse", "--short", hash))?.trim() || hash.slice(0, 7);
 
@@ -207,7 +226,8 @@ function lineCounts(numstat: string): Map<string, LineCounts> {
 
 const STATUSES: Record<string, DiffFile["status"]> = { A: "added", C: "added", D: "deleted", R: "renamed" };
 
-function changedFiles(nameStatus: string, counts: Map<string, LineCounts>): DiffFile[] {
+/** Without their counts. */
+function changedFiles(nameStatus: string): DiffFile[] {
   const files: DiffFile[] = [];
   const pieces = nameStatus.split("\0").values();
   for (const piece of pieces) {
@@ -217,8 +237,7 @@ function changedFiles(nameStatus: string, counts: Map<string, LineCounts>): Diff
     const path = pieces.next().value;
     if (!path) break;
     const status = STATUSES[letter] ?? "modified";
-    const { added = null, removed = null } = counts.get(path) ?? {};
-    files.push({ path, status, added, removed, ...(letter === "R" && from && { from }) });
+    files.push({ path, status, added: null, removed: null, ...(letter === "R" && from && { from }) });
   }
   return files;
 }

@@ -93,8 +93,15 @@ const READING =
 
 const MOST_INDEX = 2 ** 28;
 
-/** Compares what is in the folder with a commit, given by its hash. */
-export type Compare = (commit: string, options: readonly string[], most?: number) => Promise<Output>;
+/** In bytes. Git takes minutes to tell the lines of two texts apart that are much larger. */
+export const LARGEST_COMPARED = 10 * 2 ** 20;
+
+/** Compares what is in the folder with a commit, given by its hash. `without` has paths in the working copy. */
+export type Compare = (
+  commit: string,
+  options: readonly string[],
+  limits?: { most?: number; without?: readonly string[] },
+) => Promise<Output>;
 
 /**
  * A filter, by which git reads a file, may have any name, and an agent at work can add one after a look. So files are
@@ -129,10 +136,14 @@ export async function comparing<T>(
       GIT_WORK_TREE: root,
       GIT_INDEX_FILE: join(place, "index"),
     };
-    const settings = reading.filter((setting) => setting.startsWith("core."));
-    return await work((commit, options, most) =>
-      git(folder, [...DIFF, ...options, commit, "--", "."], { most, settings, env }),
-    );
+    const settings = [
+      ...reading.filter((setting) => setting.startsWith("core.")),
+      `core.bigFileThreshold=${LARGEST_COMPARED}`,
+    ];
+    return await work((commit, options, { most, without = [] } = {}) => {
+      const paths = [".", ...without.map((path) => `:(exclude,top,literal)${path}`)];
+      return git(folder, [...DIFF, ...options, commit, "--", ...paths], { most, settings, env });
+    });
   } finally {
     rmSync(place, { recursive: true, force: true });
   }
