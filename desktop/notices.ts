@@ -1,6 +1,6 @@
 import { eventLine } from "../server/domain/attention.ts";
 import type { Translator } from "../server/domain/translate.ts";
-import type { AppState } from "../server/domain/types.ts";
+import type { AppState, AttentionKind } from "../server/domain/types.ts";
 import type { Notice } from "./notification.ts";
 
 const lines = (...texts: (string | null)[]) => texts.filter(Boolean).join("\n");
@@ -22,7 +22,8 @@ export function finishedNotice(session: AppState["waiting"][number], t: Translat
   return { title: titles[outcome ?? "done"] ?? titles.done, body: lines(title, said) };
 }
 
-/* translated */ const ATTENTION_TITLES: Record<string, string> = {
+/* translated */ const ATTENTION_TITLES: Record<AttentionKind, string> = {
+  waiting: "{0} is waiting for you",
   permission: "{0} asks for your permission",
   question: "{0} has a question for you",
   input: "{0} has a question for you",
@@ -37,9 +38,8 @@ export function finishedNotice(session: AppState["waiting"][number], t: Translat
 /** A running session whose agent waits for the user. */
 export function attentionNotice(session: AppState["attention"][number], t: Translator): Notice {
   const { key, title, kind, text } = session;
-  const heading = ATTENTION_TITLES[kind] ?? "{0} is waiting for you";
   return {
-    title: t(heading, [subjectOf(key, t)]),
+    title: t(ATTENTION_TITLES[kind], [subjectOf(key, t)]),
     body: lines(title, text && eventLine(session, t.language)),
   };
 }

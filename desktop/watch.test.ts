@@ -14,7 +14,7 @@ const attention = (item: Partial<AppState["attention"][number]> = {}) => ({
     id: "b",
     ...task,
     eventId: 1,
-    kind: "question",
+    kind: "question" as const,
     text: "Which port?",
     at: "",
     agent: "claude" as const,

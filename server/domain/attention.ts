@@ -2,27 +2,23 @@ import { momentOf } from "./dates.ts";
 import { isLiveSession } from "./sessions.ts";
 import { oneLine } from "./text.ts";
 import { createTranslator, type Translator } from "./translate.ts";
-import type { AgentPlan, Language, PlanStep, Session, SessionEvent } from "./types.ts";
+import type {
+  AgentPlan,
+  AttentionKind,
+  EventKind,
+  Language,
+  PlanStep,
+  Session,
+  SessionEvent,
+} from "./types.ts";
 
 /** What a session's events, given oldest first, say about it. */
 
-/** The kinds of events that mean the session needs the user. */
-export const ATTENTION_KINDS: readonly string[] = [
-  "waiting",
-  "permission",
-  "input",
-  "question",
-  "limit",
-  "capacity",
-  "locked",
-  "error",
-  "setup",
-  "send_prompt",
-];
-
-const WORDS: Readonly<Record<string, string>> = {
-  permission: "Asks your permission",
+const WORDS: Readonly<Record<AttentionKind, string>> = {
   waiting: "Waiting for you",
+  permission: "Asks your permission",
+  input: "Has a question",
+  question: "Has a question",
   limit: "Paused: usage limit",
   capacity: "Paused: model at capacity",
   locked: "Conversation open elsewhere",
@@ -30,6 +26,9 @@ const WORDS: Readonly<Record<string, string>> = {
   setup: "Check agent startup",
   send_prompt: "Send the first message",
 };
+
+/** The kinds of events that mean the session needs the user. */
+export const ATTENTION_KINDS = Object.keys(WORDS) as readonly AttentionKind[];
 
 /** Kinds whose text the system wrote itself, in English. All others carry the agent's or the user's own words. */
 const WRITTEN_HERE: readonly string[] = [
@@ -58,28 +57,29 @@ const WRITTEN_HERE: readonly string[] = [
   "changes_requested",
   "attached",
   "answered",
-];
+] satisfies EventKind[];
 
 /** How long an agent may be quiet before it is taken to wait for the user. */
 export const QUIET_MS = 90_000;
 
-export function isAttention(kind: string): boolean {
-  return ATTENTION_KINDS.includes(kind);
+export function isAttention(kind: string): kind is AttentionKind {
+  return Object.hasOwn(WORDS, kind);
 }
+
+const NEUTRAL: readonly string[] = ["connected", "environment", "mcp_status"] satisfies EventKind[];
 
 /** Facts about a session's surroundings: they neither start nor end an attention. */
-export function isNeutralEvent(kind: string): boolean {
-  return kind === "connected" || kind === "environment" || kind === "mcp_status";
-}
+export const isNeutralEvent = (kind: string) => NEUTRAL.includes(kind);
 
 /** The event for which the session needs the user now. */
-export function attentionOf<Event extends { kind: string }>(events: readonly Event[]): Event | null {
+export function attentionOf<Event extends { kind: string }>(events: readonly Event[]) {
+  const needsUser = (event: Event): event is Event & { kind: AttentionKind } => isAttention(event.kind);
   const newest = events.findLast((event) => !isNeutralEvent(event.kind));
-  return newest && isAttention(newest.kind) ? newest : null;
+  return newest && needsUser(newest) ? newest : null;
 }
 
 export function attentionWords(kind: string): string {
-  return Object.hasOwn(WORDS, kind) ? WORDS[kind]! : "Has a question";
+  return isAttention(kind) ? WORDS[kind] : WORDS.question;
 }
 
 /** Whether the agent has taken the task up since it was started, sent back or reopened. */
@@ -108,7 +108,7 @@ export const waitingInTerminal = (
   now?: Date,
 ) => isOverdue(awaitedSince(session, events), now);
 
-const STARTS = ["started", "opened", "resumed", "changes_requested"];
+const STARTS: readonly string[] = ["started", "opened", "resumed", "changes_requested"] satisfies EventKind[];
 
 /** What a session began with or goes on from: an event that says how its agent was started last. */
 export const isStart = ({ kind }: Pick<SessionEvent, "kind">) => STARTS.includes(kind);

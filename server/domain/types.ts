@@ -172,6 +172,44 @@ export type Session = {
   usage: UsageRecord | null;
 };
 
+/** Why a session needs the user. */
+export type AttentionKind =
+  | "waiting"
+  | "permission"
+  | "input"
+  | "question"
+  | "limit"
+  | "capacity"
+  | "locked"
+  | "error"
+  | "setup"
+  | "send_prompt";
+
+/** What a session's events are written as. */
+export type EventKind =
+  | AttentionKind
+  | "started"
+  | "opened"
+  | "sending"
+  | "attached"
+  | "connected"
+  | "environment"
+  | "mcp_status"
+  | "picked_up"
+  | "working"
+  | "plan"
+  | "progress"
+  | "issue"
+  | "answered"
+  | "changes_requested"
+  | "resumed"
+  | "ended"
+  | "closed"
+  | "failed"
+  | "finished"
+  | "done";
+
+/** Another version may have written it, as a kind that this one doesn't know. */
 export type SessionEvent = { id: number; sessionId: string; at: string; kind: string; text: string };
 
 export type PlanStep = { text: string; done: boolean };
@@ -509,7 +547,7 @@ export type AppState = {
   attention: (NamedTask & {
     id: string;
     eventId: number;
-    kind: string;
+    kind: AttentionKind;
     text: string;
     at: string;
     agent: Agent;

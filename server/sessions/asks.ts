@@ -4,7 +4,7 @@ import { AGENT_LABEL } from "../domain/agents.ts";
 import { attentionOf } from "../domain/attention.ts";
 import { recordOf, recordsOf } from "../domain/json.ts";
 import { cut, oneLine } from "../domain/text.ts";
-import type { Session, SessionAsk, SessionEvent } from "../domain/types.ts";
+import type { EventKind, Session, SessionAsk, SessionEvent } from "../domain/types.ts";
 import { inTurn } from "../process/in-turn.ts";
 import { MODE } from "../process/mode.ts";
 import { processWide } from "../process/process-wide.ts";
@@ -191,7 +191,7 @@ export const logAnswer = (session: Session, kind: SessionAsk["kind"], answer: st
   logBeforeOpen(session.id, "working", answeredText(session, kind, answer));
 
 /** After what it tells comes again what else the session's agent still waits for: that would drop out of sight. */
-async function logBeforeOpen(sessionId: string, kind: string, text: string): Promise<void> {
+async function logBeforeOpen(sessionId: string, kind: EventKind, text: string): Promise<void> {
   const asks = await store.listAsks({ sessionIds: [sessionId], status: ["pending"] });
   const open = asks.find(({ expiresAt }) => Date.parse(expiresAt) > Date.now());
   await together(

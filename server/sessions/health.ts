@@ -12,7 +12,7 @@ import {
 } from "../domain/attention.ts";
 import { momentOf } from "../domain/dates.ts";
 import { isLiveSession, LIVE_STATUSES } from "../domain/sessions.ts";
-import type { Session, SessionEvent } from "../domain/types.ts";
+import type { AttentionKind, EventKind, Session, SessionEvent } from "../domain/types.ts";
 import { MODE } from "../process/mode.ts";
 import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
@@ -26,11 +26,18 @@ const SAME_STOP_MS = 5_000;
 
 /** That a turn began is told a moment later, as one of these: it may have failed by then. Events only name a second. */
 const SAME_START_MS = 1_000;
-const TURN_STARTS = ["working", "picked_up"];
+const TURN_STARTS: readonly string[] = ["working", "picked_up"] satisfies EventKind[];
 
-const GOES_ON = ["working", "picked_up", "progress", "question", "permission", "input"];
+const GOES_ON: readonly string[] = [
+  "working",
+  "picked_up",
+  "progress",
+  "question",
+  "permission",
+  "input",
+] satisfies EventKind[];
 
-type Notice = { kind: string; text: string };
+type Notice = { kind: EventKind; text: string };
 
 /**
  * Tells the user of what no hook reports: an agent that never checked in, and turns of Codex that failed. Answers whether
@@ -102,7 +109,7 @@ async function check(before: Session, start: number, found: Found | undefined): 
 }
 
 /** What may still be open when an agent's turn is over. */
-const OPEN = [undefined, "permission", "input", "question"];
+const OPEN: readonly (AttentionKind | undefined)[] = [undefined, "permission", "input", "question"];
 
 /**
  * Neither agent has a hook for a turn that its user stops in the terminal, and none tells of a tool allowed there

@@ -1,7 +1,7 @@
 import { usesCloud } from "../account/connection.ts";
 import { ATTENTION_KINDS, attentionWords } from "../domain/attention.ts";
 import { cut } from "../domain/text.ts";
-import type { Outcome, PushKeyPair, PushSubscription, Task } from "../domain/types.ts";
+import type { EventKind, Outcome, PushKeyPair, PushSubscription, Task } from "../domain/types.ts";
 import { WEBSITE } from "../domain/website.ts";
 import { MODE } from "../process/mode.ts";
 import { asOneRequest } from "../process/request.ts";
@@ -9,14 +9,14 @@ import { store } from "../store/facade.ts";
 
 /* Notifications in the browsers of the account, phones included, about the sessions on this computer. */
 
-const PUSH_KINDS = [...ATTENTION_KINDS, "finished"];
+const PUSH_KINDS: readonly EventKind[] = [...ATTENTION_KINDS, "finished"];
 
 /** The push services of Chrome, Firefox, Safari and Edge. A message is sent to no other address. */
 export const PUSH_ENDPOINT =
   /^https:\/\/(fcm\.googleapis\.com|(updates\.)?push\.services\.mozilla\.com|([a-z0-9-]+\.)+(push\.apple|notify\.windows)\.com)\/[\w:%./=+?&-]+$/;
 
 /** Tells the user's browsers of a session's event, if it is one that the user has to know of. */
-export async function pushEvent(sessionId: string, kind: string, text: string): Promise<void> {
+export async function pushEvent(sessionId: string, kind: EventKind, text: string): Promise<void> {
   if (MODE !== "desktop" || !PUSH_KINDS.includes(kind)) return;
   try {
     await asOneRequest(() => push(sessionId, kind, text));
@@ -25,7 +25,7 @@ export async function pushEvent(sessionId: string, kind: string, text: string): 
   }
 }
 
-async function push(sessionId: string, kind: string, text: string): Promise<void> {
+async function push(sessionId: string, kind: EventKind, text: string): Promise<void> {
   if (!(await usesCloud())) return;
   const [keys, subscriptions] = await Promise.all([store.pushKeys(), store.listPushSubscriptions()]);
   if (!keys || subscriptions.length === 0) return;
@@ -44,7 +44,7 @@ async function push(sessionId: string, kind: string, text: string): Promise<void
   await Promise.all(known.map((subscription) => send(payload, subscription, keys)));
 }
 
-const DOES: Readonly<Record<string, string>> = {
+const DOES: Readonly<Partial<Record<EventKind, string>>> = {
   permission: "asks for your permission",
   question: "has a question for you",
   input: "has a question for you",
@@ -63,7 +63,7 @@ const MOST_BODY = 240;
 /** What a notification says. In a Polish browser `sw.js` has other words for how its title ends. */
 export function pushWords(
   task: Pick<Task, "key" | "title"> | null,
-  kind: string,
+  kind: EventKind,
   text: string,
   outcome: Outcome = "done",
 ) {

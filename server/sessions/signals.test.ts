@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { attentionOf } from "../domain/attention.ts";
+import type { EventKind } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
 import { awaitConnection, noteAgentActivity, noteClient } from "./signals.ts";
@@ -44,7 +45,7 @@ test("an agent that is resumed waits as soon as it connects, if it knows its tas
 test("an agent at work no longer waits for the user, but its question does", async () => {
   freshStart();
   const id = await newSession();
-  const after = async (kind: string) => {
+  const after = async (kind: EventKind) => {
     await store.addSessionEvent(id, kind, "Text");
     await Promise.all([noteAgentActivity(id), noteAgentActivity(id)]);
     const events = await store.sessionEvents(id);

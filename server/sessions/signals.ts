@@ -9,7 +9,7 @@ import { momentOf, nowStamp } from "../domain/dates.ts";
 import { recordsOf } from "../domain/json.ts";
 import { isLiveSession } from "../domain/sessions.ts";
 import { oneLine } from "../domain/text.ts";
-import type { Session, SessionAsk, SessionEvent } from "../domain/types.ts";
+import type { EventKind, Session, SessionAsk, SessionEvent } from "../domain/types.ts";
 import { inTurn } from "../process/in-turn.ts";
 import { processWide } from "../process/process-wide.ts";
 import { knownAttention } from "../store/attention.ts";
@@ -193,7 +193,7 @@ function knowsTask(events: readonly SessionEvent[]): boolean {
   return events.slice(asked + 1).some(({ kind }) => kind === "picked_up" || kind === "attached");
 }
 
-type Notice = [kind: string, text: string];
+type Notice = [kind: EventKind, text: string];
 
 const waits = (agent: string): Notice => ["waiting", `${agent} is waiting for you in its terminal`];
 const asksItself = (agent: string, question: string): Notice => [

@@ -8,6 +8,7 @@ import type {
   ConnectedAgent,
   Device,
   DisplayInfo,
+  EventKind,
   EventOccurrence,
   FolderRequest,
   ImageMime,
@@ -178,7 +179,7 @@ export type StoreFacade = {
   latestSession(taskId: number): Promise<Session | null>;
   createSession(input: SessionInput): Promise<Session>;
   updateSession(sessionId: string, patch: SessionPatch): Promise<void>;
-  addSessionEvent(sessionId: string, kind: string, text?: string): Promise<void>;
+  addSessionEvent(sessionId: string, kind: EventKind, text?: string): Promise<void>;
   sessionEvents(sessionId: string): Promise<SessionEvent[]>;
   sessionEventsFor(sessionIds: string[]): Promise<Record<string, SessionEvent[]>>;
   doneTimes(): Promise<Map<string, string>>;

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { taskFolder } from "../device/bindings.ts";
+import type { EventKind } from "../domain/types.ts";
 import { knownAttention } from "./attention.ts";
 import { store, storeOver, together } from "./facade.ts";
 import { freshStart } from "./fresh-start.testing.ts";
@@ -55,7 +56,7 @@ test("a session's attention is known from its events since the server started", 
   const { id: taskId } = await store.createTask({ title: "Task" });
   const { id } = await store.createSession({ taskId, agent: "claude" });
   expect(knownAttention(id)).toBeUndefined();
-  const after = async (kind: string) => {
+  const after = async (kind: EventKind) => {
     await store.addSessionEvent(id, kind);
     return knownAttention(id);
   };

@@ -1,4 +1,5 @@
 import { usesCloud } from "../account/connection.ts";
+import type { EventKind } from "../domain/types.ts";
 import { noteSessionEvent } from "./attention.ts";
 import type { Store } from "./contract.ts";
 import { localStore } from "./local/index.ts";
@@ -26,7 +27,7 @@ export function storeOver(choose: () => Promise<Store>): Store {
   };
 }
 
-function tell(sessionId: string, kind: string, text = ""): void {
+function tell(sessionId: string, kind: EventKind, text = ""): void {
   noteSessionEvent(sessionId, kind);
   sessionNews.tell(sessionId, kind, text);
 }

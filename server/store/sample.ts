@@ -1,5 +1,7 @@
 /* not translated */
 
+import type { EventKind } from "../domain/types.ts";
+
 /** The plan that a new user finds. Days count from today, so there is always something due. */
 
 type SampleProject = {
@@ -273,7 +275,7 @@ export type SampleSession = {
   finished: number;
   ended?: number;
   note: string;
-  events?: [minutes: number, kind: string, text: string][];
+  events?: [minutes: number, kind: EventKind, text: string][];
   report?: {
     details: string;
     criteria: { text: string; verdict: string; note: string }[];

@@ -28,8 +28,8 @@ test("rows get sessions that matter now, and an open task all that agents did on
     ["progress", "Halfway"],
     ["permission", "Run the tests"],
     ["connected", "Connected"],
-  ]) {
-    await store.addSessionEvent(newer.id, kind!, text);
+  ] as const) {
+    await store.addSessionEvent(newer.id, kind, text);
   }
   for (let n = 1; n <= 6; n++) {
     await store.createReport({ taskId: one.id, sessionId: older.id, summary: `Report ${n}` });

@@ -4,7 +4,7 @@ import { AGENT_LABEL } from "../../domain/agents.ts";
 import { attentionOf, planText } from "../../domain/attention.ts";
 import { isAnswers, isLiveSession } from "../../domain/sessions.ts";
 import { oneLine } from "../../domain/text.ts";
-import type { Session, SessionReport, Task } from "../../domain/types.ts";
+import type { EventKind, Session, SessionReport, Task } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
 import {
   acceptedAnswer,
@@ -117,7 +117,7 @@ async function liveSession(task: Task, sessionId?: string): Promise<Session> {
 }
 
 const MOST_UPDATES = 100;
-const UPDATES = ["plan", "progress", "issue", "question"];
+const UPDATES: readonly string[] = ["plan", "progress", "issue", "question"] satisfies EventKind[];
 
 const SAYS = {
   question: (agent: string, message: string) => `${agent} asks you: ${message}`,

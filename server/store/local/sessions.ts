@@ -1,5 +1,5 @@
 import { randomUUID } from "node:crypto";
-import type { AskStatus, Session, SessionAsk, SessionEvent } from "../../domain/types.ts";
+import type { AskStatus, EventKind, Session, SessionAsk, SessionEvent } from "../../domain/types.ts";
 import type { AskFilter, AskInput, SessionFilter, SessionInput, SessionPatch } from "../contract.ts";
 import { ANSWERED, ASKS, askOf, newAsk } from "../records/ask.ts";
 import {
@@ -52,7 +52,7 @@ export function updateSession(sessionId: string, patch: SessionPatch): void {
   updateRow("sessions", sessionId, sessionChange(patch));
 }
 
-export function addSessionEvent(sessionId: string, kind: string, text = ""): void {
+export function addSessionEvent(sessionId: string, kind: EventKind, text = ""): void {
   insertRow("session_events", newSessionEvent(sessionId, kind, text));
 }
 

@@ -1,7 +1,7 @@
 import { randomId } from "../../device/random-id.ts";
 import { nowStamp } from "../../domain/dates.ts";
 import { SESSION_URL } from "../../domain/sessions.ts";
-import type { Session, SessionEvent } from "../../domain/types.ts";
+import type { EventKind, Session, SessionEvent } from "../../domain/types.ts";
 import { usageOf } from "../../domain/usage.ts";
 import type { SessionInput, SessionPatch } from "../contract.ts";
 import { type Columns, pickColumns, type Table } from "./table.ts";
@@ -61,7 +61,7 @@ export const SESSION_EVENTS: Table<SessionEvent> = {
   forms: {},
 };
 
-export const newSessionEvent = (sessionId: string, kind: string, text: string): Columns => ({
+export const newSessionEvent = (sessionId: string, kind: EventKind, text: string): Columns => ({
   session_id: sessionId,
   at: nowStamp(),
   kind,
