@@ -28,6 +28,8 @@ function daysAfter(from: Date, days: number) {
 const parser = casual.clone();
 // The last step drops a lone "may". Whether it's the month shows in the typed text, which may be Polish.
 parser.refiners.pop();
+// They look for a time zone behind an hour, and find one in "10:00 CT scan" and in "19:00 +3 people".
+const zoneSteps = [5, 8].map((place) => parser.refiners[place]!);
 // It reads these words only after "the", and else takes them for tomorrow.
 parser.parsers.push({
   pattern: () => /\b(?:the )?day after tomorrow\b/i,
@@ -98,9 +100,22 @@ parser.refiners.unshift({
   },
 });
 
-// Two steps look for a time zone behind an hour, and find one in "10:00 CT scan" and in "19:00 +3 people".
+parser.refiners.unshift({
+  refine({ text }, results) {
+    for (const result of results) {
+      // Behind 19:00 a 3 is no hour: "19:00 - 3 people".
+      const [, time, from, to] = /^(.*?(\d+):\d\d)\s+[-–]\s*(\d+)$/.exec(result.text) ?? [];
+      if (!time || Number(from) <= 12 || Number(to) >= Number(from)) continue;
+      result.text = time;
+      delete result.end;
+    }
+    // In "14:00 day trip" it reads "00 day".
+    return results.filter(({ index }) => !/\d:$/.test(text.slice(0, index)));
+  },
+});
+
 const withZones = parser.refiners;
-parser.refiners = withZones.filter((_, place) => place !== 6 && place !== 9);
+parser.refiners = withZones.filter((step) => !zoneSteps.includes(step));
 
 /** Reads the day that others are counted from. */
 const dayParser = parser.clone();
@@ -141,7 +156,9 @@ const zonedParser = new Chrono({ parsers: parser.parsers, refiners: withZones })
 const MISREAD = new RegExp(
   [
     // raise it at 20%, from 3 to 5 px
-    "(?:from \\d+ to )?\\d[\\d.,]*\\s?(?:[%€$]|(?:zł|pln|eur|usd|kg|km|cm|mb|gb|px|m?s|sec(?:onds?)?)(?!\\p{L}))",
+    "(?:from \\d+ to )?(?<![:\\d])\\d[\\d.,]*\\s?(?:[%€$]|(?:zł|pln|eur|usd|kg|km|cm|mb|gb|px|m?s|sec(?:onds?)?)(?![\\p{L}\\d]))",
+    "(?<=\\d )[ap](?=\\.? \\p{L}{2}|&)", // o 19:00 a potem kino, 10:00 P&L review
+    "(?<=\\b(?:1[3-9]|2\\d)(?::\\d\\d)? )pm\\b", // 15:00 PM sync
     "24/7",
     "\\b\\d+ a (?=\\d)", // między 10 a 12
     "\\bweekdays?\\b", // standup every weekday
