@@ -7,6 +7,8 @@ import { isPrivate } from "../../device/private.testing.ts";
 import { freshStart } from "../fresh-start.testing.ts";
 import { listAreas } from "./areas.ts";
 import { db } from "./db.ts";
+import { FIRST_TABLES } from "./first-tables.testing.ts";
+import { addColumns } from "./migrate.ts";
 import { stateVersion } from "./rows.ts";
 import { SCHEMA } from "./schema.ts";
 import { Connection } from "./sqlite.ts";
@@ -64,23 +66,29 @@ describe("a file of an earlier version", () => {
   beforeEach(() => {
     folder = freshStart();
     const file = new Connection(join(folder, "ombrisk.db"));
-    file.exec(SCHEMA);
+    file.exec(FIRST_TABLES);
+    // A column that can't be added shows only in a table that holds something.
     file.exec(`
-      ALTER TABLE tasks DROP COLUMN needs;
-      ALTER TABLE tasks DROP COLUMN repeat;
-      ALTER TABLE areas DROP COLUMN repo;
+      ALTER TABLE tasks ADD COLUMN folder TEXT;
       INSERT INTO meta VALUES ('seeded', '2025-01-01T10:00:00');
       INSERT INTO areas (id, name, key, color) VALUES ('home', 'Home', 'HOM', '#7d93b5'), ('own', 'Own', 'OWN', '#123456');
       INSERT INTO projects (id, area_id, name, folder, flow_on) VALUES ('flat', 'home', 'Flat', ' ${folder} ', 1);
       INSERT INTO tasks (id, key, area_id, title, folder, created_at, updated_at)
         VALUES (7, 'HOM-7', 'home', 'Kept', '${folder}', 'then', 'then'), (8, 'HOM-8', 'home', 'Moved', '/gone', 'then', 'then');
-      INSERT INTO sessions (id, task_id, agent, status, started_at, device_id, continues_session_id) VALUES
-        ('${session}', 7, 'claude', 'done', 'then', 'pc', NULL), ('0123456789abcdef', 7, 'claude', 'done', 'then', NULL, '${session}');
+      INSERT INTO sessions (id, task_id, agent, status, started_at, continues_session_id) VALUES
+        ('${session}', 7, 'claude', 'done', 'then', NULL), ('0123456789abcdef', 7, 'claude', 'done', 'then', '${session}');
       INSERT INTO session_events (session_id, at, kind) VALUES ('${session}', 'then', 'started');
       INSERT INTO reports (session_id, task_id, summary, created_at) VALUES ('${session}', 7, 'Done', 'then');
       INSERT INTO session_asks (id, session_id, kind, text, asked_at, expires_at) VALUES ('a', '${session}', 'question', '?', 'then', 'then');
       INSERT INTO settings VALUES ('terminal', '"cmd"'), ('claudeCommand', '"claude | tee"'), ('codexCommand', '"codex -q"'),
         ('mcpToken', '"${token}"'), ('importOffered', 'yes'), ('workStart', '"08:00"');
+      INSERT INTO subtasks (task_id, title) VALUES (7, 'Step');
+      INSERT INTO events (title, start_at, end_at) VALUES ('Call', 'then', 'later');
+      INSERT INTO attachments (id, task_id, file, mime, bytes, created_at) VALUES ('i', 7, 'i.png', 'image/png', 1, 'then');
+      INSERT INTO edges (from_task_id, to_task_id) VALUES (7, 8);
+      INSERT INTO preferences (topic, text, updated_at) VALUES ('Tea', 'Green', 'then');
+      INSERT INTO task_note_requests (id, task_id, task_created_at, display_id, requested_at, expires_at)
+        VALUES ('n', 7, 'then', '1', 'then', 'then');
     `);
     file.close();
   });
@@ -121,6 +129,21 @@ describe("a file of an earlier version", () => {
     ]);
   });
 
+  test("gets every column that a new file has, once, also from two servers at the same time", () => {
+    const [file, other] = [1, 2].map(() => new Connection(join(folder, "ombrisk.db")));
+    vi.spyOn(file!, "transaction").mockImplementationOnce((work) => {
+      addColumns(other!);
+      return work();
+    });
+    addColumns(file!);
+    const columnsOf = (connection: Connection) =>
+      connection.all(`
+        SELECT tables.name || '.' || columns.name AS name, columns.type, "notnull", dflt_value
+        FROM sqlite_schema AS tables JOIN pragma_table_info(tables.name) AS columns ORDER BY 1`);
+    freshStart();
+    expect(columnsOf(file!)).toEqual(columnsOf(db()));
+  });
+
   test("leaves the owner's token in no database file", () => {
     db();
     const files = databases(folder);
@@ -132,8 +155,7 @@ describe("a file of an earlier version", () => {
 test("a file of an earlier version that holds nothing is filled", () => {
   const folder = freshStart({ seed: "sample" });
   const file = new Connection(join(folder, "ombrisk.db"));
-  file.exec(SCHEMA);
-  file.exec("ALTER TABLE tasks DROP COLUMN done_when; ALTER TABLE events DROP COLUMN done_on");
+  file.exec(FIRST_TABLES);
   file.close();
   expect(countIn("tasks")).toBe(28);
 });

@@ -61,9 +61,9 @@ function open(path: string): Connection {
     connection.exec(
       "PRAGMA journal_mode = WAL; PRAGMA synchronous = NORMAL; PRAGMA foreign_keys = ON; PRAGMA busy_timeout = 3000;",
     );
-    connection.exec(SCHEMA);
-    // An old file may hold nothing yet: filling it needs them too.
+    // An index of the schema may be on one of them.
     addColumns(connection);
+    connection.exec(SCHEMA);
     once(connection, "seeded", () => {
       // Earlier versions could be stopped between filling a file and marking it.
       if (connection.one("SELECT 1 FROM areas")) return;

@@ -9,27 +9,8 @@ import { readJson } from "../../domain/json.ts";
 import { EARLIER_PALETTE } from "../../domain/palette.ts";
 import { SETTING_KEYS } from "../../domain/settings.ts";
 import { processWide } from "../../process/process-wide.ts";
-import type { Connection } from "./sqlite.ts";
-
-/** Columns that came after a table's first release, in the order in which files got them. */
-const ADDED_COLUMNS = {
-  areas: ["icon TEXT", "picture TEXT", "repo TEXT"],
-  projects: ["color TEXT", "device_id TEXT", "codex_env TEXT", "repo TEXT"],
-  tasks: [
-    "run_in TEXT",
-    "device_id TEXT",
-    "folder TEXT",
-    "done_when TEXT NOT NULL DEFAULT '[]'",
-    "needs TEXT NOT NULL DEFAULT '[]'",
-    "model_settings TEXT",
-    "planned_time TEXT",
-    "related_project_id TEXT",
-    "repeat TEXT",
-  ],
-  sessions: ["surface TEXT NOT NULL DEFAULT 'terminal'", "device_id TEXT", "url TEXT", "usage TEXT"],
-  reports: ["changes TEXT", "changes_at TEXT", "diff TEXT"],
-  events: ["done_on TEXT NOT NULL DEFAULT '[]'"],
-};
+import { SCHEMA } from "./schema.ts";
+import { Connection } from "./sqlite.ts";
 
 type Step = "seeded" | "stronger-colors" | "adopted";
 
@@ -57,15 +38,37 @@ function isDone(connection: Connection, step: Step): boolean {
   return connection.one("SELECT 1 FROM meta WHERE key = ?", step) !== undefined;
 }
 
+/** Adds the columns that came after a table's first release. */
 export function addColumns(connection: Connection): void {
-  for (const [table, columns] of Object.entries(ADDED_COLUMNS)) {
-    const there = connection
-      .all<{ name: string }>(`PRAGMA table_info(${table})`)
-      .map((column) => column.name);
-    const missing = columns.filter((column) => !there.includes(column.split(" ", 1)[0]!));
-    for (const column of missing) connection.exec(`ALTER TABLE ${table} ADD COLUMN ${column}`);
-  }
+  if (missingColumns(connection).length === 0) return;
+  connection.transaction(() => {
+    // Another server may have added them while this one waited for the file.
+    for (const { table, column } of missingColumns(connection)) {
+      connection.exec(`ALTER TABLE ${table} ADD COLUMN ${column}`);
+    }
+  });
 }
+
+/** What the tables of a file lack of the schema, each column as it is declared there. */
+function missingColumns(connection: Connection): { table: string; column: string }[] {
+  const current = new Connection(":memory:");
+  current.exec(SCHEMA);
+  const tables = current.all<{ name: string; sql: string }>(
+    "SELECT name, sql FROM sqlite_schema WHERE type = 'table' AND name NOT LIKE 'sqlite_%'",
+  );
+  const missing = tables.flatMap(({ name: table, sql }) => {
+    const there = columnsIn(connection, table);
+    // The schema makes a missing table by itself.
+    if (there.length === 0) return [];
+    const names = columnsIn(current, table).filter((name) => !there.includes(name));
+    return names.map((name) => ({ table, column: new RegExp(`^ *(${name} .*?),?$`, "m").exec(sql)![1]! }));
+  });
+  current.close();
+  return missing;
+}
+
+const columnsIn = (connection: Connection, table: string) =>
+  connection.all<{ name: string }>(`PRAGMA table_info(${table})`).map(({ name }) => name);
 
 function recolour(connection: Connection): void {
   for (const [earlier, current] of Object.entries(EARLIER_PALETTE)) {

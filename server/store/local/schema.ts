@@ -1,6 +1,6 @@
 /**
- * The stored form of the plan. Files of earlier versions are brought up to date in `migrate.ts`; the columns
- * called reserved there are part of the format but no longer used.
+ * The stored form of the plan, each column on a line of its own: files of earlier versions get those that they lack as
+ * they are declared here, so a new one has a default or may be null. Those that nothing uses any more stay in the format.
  */
 export const SCHEMA = `
 CREATE TABLE IF NOT EXISTS meta (
