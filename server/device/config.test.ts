@@ -8,11 +8,13 @@ import {
   agentCommandFor,
   commandProblem,
   type DeviceConfig,
+  deviceChanges,
   deviceConfig,
   deviceFor,
   lastingOwnerToken,
   updateDevice,
 } from "./config.ts";
+import { principalFor, rotateOwnerToken } from "./tokens.ts";
 
 let folder = "";
 const file = () => join(folder, "device.json");
@@ -52,15 +54,23 @@ test("the owner token lasts from the first write on, or once somebody has it, an
   expect(deviceConfig()).toMatchObject({ terminal: "cmd", remoteStart: "ask", withoutAccount: false });
 });
 
-test("two servers on one folder keep what the other one changed", () => {
+test("two servers on one folder keep what the other one changed, and go by it at once", () => {
   const held = processWide("device-config", () => ({}));
   const servers = [{ ...held }, { ...held }];
+  const inServer = <T>(number: number, work: () => T): T => {
+    Object.assign(held, servers[number]);
+    const answer = work();
+    servers[number] = { ...held };
+    return answer;
+  };
   for (let turn = 0; turn < 50; turn++) {
-    Object.assign(held, servers[turn % 2]);
-    setProjectFolder(`project-${turn}`, folder);
-    servers[turn % 2] = { ...held };
+    inServer(turn % 2, () => setProjectFolder(`project-${turn}`, folder));
   }
   expect(Object.keys(stored().folders)).toHaveLength(50);
+  const shown = inServer(0, deviceChanges);
+  const renewed = inServer(1, rotateOwnerToken);
+  expect(inServer(0, () => principalFor(renewed))).toEqual({ kind: "owner" });
+  expect(inServer(0, deviceChanges), "its pages hear of it").toBeGreaterThan(shown);
   const before = deviceConfig().folders;
   updateDevice({ terminal: "cmd" });
   expect(deviceConfig().folders, "unchanged").toBe(before);

@@ -6,7 +6,7 @@ import { isDeepStrictEqual } from "node:util";
 import type { Agent, RemoteStart } from "../domain/types.ts";
 import { processWide } from "../process/process-wide.ts";
 import { dataDir } from "./data-dir.ts";
-import { holdsAny } from "./folders.ts";
+import { holdsAny, safeStat } from "./folders.ts";
 import { readSecureJson, writeSecureJson } from "./protected-files.ts";
 
 export type SessionToken = { sessionId: string; taskId: number; issuedAt: string; expires: number };
@@ -106,18 +106,33 @@ type Change = (now: DeviceConfig) => Partial<DeviceConfig> | null;
 
 const held = processWide("device-config", () => ({
   config: null as DeviceConfig | null,
+  /** Which state of the file that was. */
+  state: "",
   changes: 0,
   /** What a full disk kept from being saved. */
   unsaved: [] as Change[],
 }));
 
-/** How often this process has changed the record: pages show much of it. */
+/** How often the record has changed in this process: pages show much of it. */
 export const deviceChanges = () => held.changes;
 
-/** This computer's record, read once. It is shared: only `updateDevice` changes it. */
+/**
+ * This computer's record, read again once another server on the same folder has changed it. It is shared: only
+ * `updateDevice` changes it.
+ */
 export function deviceConfig(): DeviceConfig {
-  held.config ??= readConfig();
-  return held.config;
+  const state = stateOfFile();
+  if (held.config && held.state === state) return held.config;
+  const config = readConfig();
+  if (held.config) held.changes += 1;
+  held.state = state;
+  return hold(config);
+}
+
+/** Each write replaces the file by another one. */
+function stateOfFile(): string {
+  const { ino, mtimeMs, size } = safeStat(configFile()) ?? {};
+  return [ino, mtimeMs, size].join();
 }
 
 /** The record as its file has it, or as it was last where that is gone. */
@@ -135,6 +150,7 @@ export function updateDevice(change: Change | Partial<DeviceConfig>): DeviceConf
   if (!patch) return hold(now);
   const config = { ...now, ...patch };
   writeSecureJson(configFile(), config);
+  held.state = stateOfFile();
   held.unsaved = [];
   held.changes += 1;
   return hold(config);
