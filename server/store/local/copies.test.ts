@@ -74,11 +74,19 @@ test("ten copies stay, and a restore spares the one it reads", () => {
   startOver(1);
   expect(copyFiles()).toHaveLength(10);
   expect(copyFiles()).not.toContain(oldest);
+});
 
+test("copies stay in their order also after the clock was set back", () => {
+  startOver(10);
   vi.setSystemTime(new Date(2020, 0, 1));
-  createTask({ title: "Before the clock was right", areaId: "work" });
-  resetLocal("empty");
-  expect(localCopies().at(-1)).toMatchObject({ at: "2020-01-01T00:00:00", tasks: 1 });
+  for (const reason of ["empty", "sample", "empty"] as const) {
+    createTask({ title: "One more", areaId: "work" });
+    resetLocal(reason);
+  }
+  expect(localCopies().map(({ at, reason }) => `${at.slice(11, 16)} ${reason}`)).toEqual([
+    ...["14:40 empty", "14:40 sample", "14:40 empty", "14:40 empty"],
+    ...["14:39 empty", "14:38 empty", "14:37 empty", "14:36 empty", "14:35 empty", "14:34 empty"],
+  ]);
 });
 
 test("a damaged copy changes nothing, and the next one can still be restored", () => {

@@ -165,20 +165,24 @@ function makeLocalCopy(connection: Connection, reason: DataCopy["reason"], spare
   keepForCopy(id, ids.projects, ids.areas);
   connection.copyTo(join(folder(), id));
 
-  // After the clock was set back, the new copy counts as the oldest.
   const pushedOut = copyNames()
     .slice(KEPT_COPIES)
-    .filter((name) => name !== spared && name !== id);
+    .filter((name) => name !== spared);
   removeLeftovers(pushedOut.map((name) => join(folder(), name)));
   keepOnlyCopies(copyNames());
 }
 
-/** The name of a file for the plan as it is now. */
+/**
+ * The name of a file for the plan as it is now. Where the clock was set back it goes on from the newest copy's: the new
+ * one would count as the oldest, and the next one push it out.
+ */
 function freeName(before: string): string {
-  const name = `ombrisk-before-${before}-${fileStamp()}`;
-  let file = `${name}.db`;
-  for (let next = 2; existsSync(join(folder(), file)); next++) file = `${name}-${next}.db`;
-  return file;
+  const now = fileStamp();
+  const [, , newest = "", number = "1"] = COPY_NAME.exec(copyNames()[0] ?? "") ?? [];
+  let [time, count] = newest < now ? [now, 1] : [newest, Number(number) + 1];
+  const named = () => `ombrisk-before-${before}-${time}${count === 1 ? "" : `-${count}`}.db`;
+  while (existsSync(join(folder(), named()))) count++;
+  return named();
 }
 
 function folder(): string {
