@@ -135,11 +135,12 @@ test("a file that a virus scanner looks at is read and replaced a moment later",
 test("what a killed server had begun to write goes, another server's work doesn't", () => {
   const folder = mkdtempSync(join(tmpdir(), "files-"));
   const { pid: ended } = spawnSync(process.execPath, ["-e", ""]);
-  const names = [`a.${ended}.tmp`, `b.${process.pid}.tmp`, `c.${process.ppid}.tmp`, "d.tmp", "device.json"];
+  const names = [`a.${ended}.tmp`, `a.${ended}.tmp-journal`, `b.${process.pid}.tmp`];
+  names.push(`c.${process.ppid}.tmp`, "d.tmp", "device.json");
   for (const name of names) writeFileSync(join(folder, name), "");
   removeUnfinished(folder);
   removeUnfinished(join(folder, "none"));
-  expect(readdirSync(folder)).toEqual(names.slice(2));
+  expect(readdirSync(folder)).toEqual(names.slice(3));
 });
 
 test("a file that can't be written leaves nothing half written beside it", () => {

@@ -77,7 +77,7 @@ export function writeWhole(path: string, content: string | Buffer): void {
 export function removeUnfinished(folder: string): void {
   if (!existsSync(folder)) return;
   for (const name of readdirSync(folder)) {
-    const [, writer] = /\.(\d+)\.tmp$/.exec(name) ?? [];
+    const [, writer] = /\.(\d+)\.tmp(?:-journal)?$/.exec(name) ?? [];
     if (writer && !runs(Number(writer))) rmSync(join(folder, name), { recursive: true, force: true });
   }
 }

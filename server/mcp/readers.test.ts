@@ -73,6 +73,7 @@ test("colours, icons and labels are taken as people write them", () => {
   expect(told(() => resolveIcon("xyz"))).toBe(
     '✗ Unknown icon "xyz". Use a Lucide icon name from the area menu, such as briefcase, house, graduation-cap, code, heart-pulse, plane, wallet or music.',
   );
+  expect(String(told(() => resolveIcon("many words ".repeat(100_000)))).length).toBeLessThan(300);
   expect(cleanLabels(["#Home", " home ", "", "#"])).toEqual(["home"]);
 });
 

@@ -119,8 +119,10 @@ export function resolveColour(text: string): string {
   return `#${full.toUpperCase()}`;
 }
 
-export function resolveIcon(text: string): string {
-  const icon = text.trim().toLowerCase();
+export function resolveIcon(given: string): string {
+  // No icon is called so long, and each further word would be looked up.
+  const text = given.trim().slice(0, 100);
+  const icon = text.toLowerCase();
   if (areaIconOf(icon)) return icon;
   const found = findAreaIcons(icon.replaceAll("-", " ")).slice(0, 15);
   if (found.length > 0) refuse(`Unknown icon "${text}". Matching icons: ${found.join(", ")}.`);
