@@ -29,6 +29,12 @@ test.each([
   expect(inline(text)).toBe(html);
 });
 
+test("only a text with a very long piece is shown without kerning", () => {
+  const isKerned = (text: string) =>
+    !renderToStaticMarkup(<Markdown text={text} />).includes("font-kerning:none");
+  expect([isKerned(`- See ${"AV".repeat(500)}`), isKerned("AV ".repeat(1000))]).toEqual([false, true]);
+});
+
 test("a text is read block by block, whatever its line ends", () => {
   const text = [
     "# Plan ",

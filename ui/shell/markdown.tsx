@@ -135,6 +135,9 @@ function piece({
   return <em>{starred ?? underscored}</em>;
 }
 
+/** Browsers take many seconds to find where its lines end as long as each letter's place depends on the next one. */
+const LONG_PIECE = /(?<!\S)\S{1000}/;
+
 /** One run of text, without a box of its own. */
 export function InlineMarkdown({ text }: { text: string }) {
   const shown: ReactNode[] = [];
@@ -143,7 +146,8 @@ export function InlineMarkdown({ text }: { text: string }) {
     shown.push(text.slice(end, match.index), <Fragment key={match.index}>{piece(match.groups!)}</Fragment>);
     end = match.index + match[0].length;
   }
-  return [...shown, text.slice(end)];
+  shown.push(text.slice(end));
+  return LONG_PIECE.test(text) ? <span className="[font-kerning:none]">{shown}</span> : shown;
 }
 
 /** A whole text. `breaks` shows the line breaks inside its paragraphs. */
