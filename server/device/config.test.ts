@@ -1,7 +1,7 @@
 import { existsSync, mkdtempSync, readFileSync, statSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { processWide } from "../process/process-wide.ts";
 import { setProjectFolder } from "./bindings.ts";
 import {
@@ -110,4 +110,13 @@ test("an agent's command is refused with the first thing that is wrong with it",
   updateDevice({ claudeCommand: " claude --verbose ", codexCommand: "codex | tee log" });
   expect(agentCommandFor("claude")).toBe("claude --verbose");
   expect(agentCommandFor("codex")).toBe("codex");
+});
+
+test("a hosted server writes no record, which all its visitors would share", async () => {
+  vi.stubEnv("OMBRISK_MODE", "web");
+  vi.resetModules();
+  const hosted = await import("./config.ts");
+  const changes = [() => hosted.updateDevice({ name: "Mine" }), () => hosted.updateDeviceAtOnce(() => null)];
+  for (const change of changes) expect(change).toThrow("A hosted server keeps nothing");
+  expect(existsSync(file())).toBe(false);
 });

@@ -4,6 +4,7 @@ import { hostname } from "node:os";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import type { Agent, RemoteStart } from "../domain/types.ts";
+import { MODE } from "../process/mode.ts";
 import { processWide } from "../process/process-wide.ts";
 import { dataDir } from "./data-dir.ts";
 import { holdsAny, safeStat } from "./folders.ts";
@@ -143,9 +144,17 @@ function readConfig(): DeviceConfig {
   return config;
 }
 
+/** The record for whoever changes it. All visitors of a hosted server would share one. */
+function configToChange(): DeviceConfig {
+  if (MODE === "web") {
+    throw /* not translated */ new Error("A hosted server keeps nothing of its visitors' computers.");
+  }
+  return readConfig();
+}
+
 /** Another server may work with the same folder: each change is made to what the file holds by then. */
 export function updateDevice(change: Change | Partial<DeviceConfig>): DeviceConfig {
-  const now = readConfig();
+  const now = configToChange();
   const patch = typeof change === "function" ? change(now) : change;
   if (!patch) return hold(now);
   const config = { ...now, ...patch };
@@ -158,7 +167,7 @@ export function updateDevice(change: Change | Partial<DeviceConfig>): DeviceConf
 
 /** The same for what must hold from now on: a disk that is full by then saves it with the next change. */
 export function updateDeviceAtOnce(change: Change): void {
-  const now = readConfig();
+  const now = configToChange();
   const patch = change(now);
   hold({ ...now, ...patch });
   if (!patch) return;
