@@ -51,42 +51,61 @@ for (const words of [`${WEEKS_AWAY},? (?:on )?${DAY_NAME}`, `${DAY_NAME},? ${WEE
   });
 }
 
-// "Pay rent by the 1st", but not "on the 2nd floor".
-const DAY_ALONE =
-  /(?<=^(?:the )?|\b(?:on|by|until|till|before) the )([1-9]|[12]\d|3[01])(?:st|nd|rd|th)(?=\s*(?:$|[_,.;:!?)])| at \d)/i;
-parser.parsers.push({
-  pattern: () => DAY_ALONE,
-  extract({ refDate }, [, figures]) {
-    const day = Number(figures);
-    for (let month = refDate.getMonth() + (day < refDate.getDate() ? 1 : 0); ; month++) {
-      const found = new Date(refDate.getFullYear(), month, day);
-      // Not every month has so many.
-      if (found.getDate() === day) return daysAfter(found, 0);
-    }
-  },
-});
+const LONE_DAYS = [
+  // "Pay rent by the 1st", but not "on the 2nd floor".
+  /(?<=^(?:the )?|\b(?:on|by|until|till|before) the )([1-9]|[12]\d|3[01])(?:st|nd|rd|th)(?=\s*(?:$|[_,.;:!?)])| at \d)/i,
+  // After a weekday 9 is an hour, unless the hour follows. 25 never is.
+  /\b(?:mon|tue|wed|thu|fri|sat|sun)(?:[a-z]*day)?\.?,? ([1-9]|[12]\d|3[01])(?:(?<=2[4-9]|3.)(?=\s*(?:$|[_,.;:!?)]))|(?=,? (?:at \d|\d\d?:\d)))/i,
+];
+for (const pattern of LONE_DAYS) {
+  parser.parsers.push({
+    pattern: () => pattern,
+    extract({ refDate }, [, figures]) {
+      const day = Number(figures);
+      for (let month = refDate.getMonth() + (day < refDate.getDate() ? 1 : 0); ; month++) {
+        const found = new Date(refDate.getFullYear(), month, day);
+        // Not every month has so many.
+        if (found.getDate() === day) return daysAfter(found, 0);
+      }
+    },
+  });
+}
 
-// Alone 10-12 could be pages. After a day it can only be hours.
+const DAY_OF_MONTH = `\\b(?:\\d{1,2} ${MONTH}[a-z]*\\.?|${MONTH}[a-z]*\\.? \\d{1,2}),? `;
+
+// Alone 10-12 could be pages. After a day it can only be hours: "2 february 9-10" isn't the 9th.
 const HOURS = new RegExp(
-  `(?<=(?:day|tomorrow|mon|tue|wed|thu|fri|sat|sun) )(\\d{1,2})-(\\d{1,2})(?![\\w:.-]| ${MONTH})`,
+  `(?:(?<=(?:day|tomorrow|mon|tue|wed|thu|fri|sat|sun)\\.? )|(${DAY_OF_MONTH}))(\\d{1,2})-(\\d{1,2})(?![\\w:.-]| ${MONTH})`,
   "i",
 );
 parser.parsers.push({
   pattern: () => HOURS,
   extract(context, match) {
-    const [text, from, to] = match;
+    const [text, date, from, to] = match;
     if (Number(from) > 23 || Number(to) > 24) return null;
+    const day = date && dayParser.parse(date)[0]?.start;
+    const known = day ? { day: day.get("day")!, month: day.get("month")! } : {};
     const afternoon = /^[1-5]$/.test(from!) ? 12 : 0;
-    const [start, end] = [Number(from) + afternoon, Number(to) + afternoon];
-    return context.createParsingResult(match.index!, text, { hour: start }, { hour: end });
+    const [start, end] = [from, to].map((hour) => ({ ...known, hour: Number(hour) + afternoon }));
+    return context.createParsingResult(match.index!, text, start, end);
   },
 });
 
-// With full stops the day comes first, whatever the parser makes of 5/6.
-parser.parsers.unshift({
-  pattern: () => /(?<![\d.])(\d{1,2})\.(0?[1-9]|1[0-2])\.(\d{4})(?!\d)/,
-  extract: (_, [, day, month, year]) => ({ day: Number(day), month: Number(month), year: Number(year) }),
-});
+// With full stops the day comes first, whatever the parser makes of 5/6. 5.4.27 is a version.
+const DOTTED = [
+  /(?<![\d.])(\d{1,2})\.(0?[1-9]|1[0-2])\.(\d{4})(?!\d)/,
+  /(?<![\d.])(\d{1,2})\.(0[1-9]|(?<=\d\d\.)(?:[1-9]|1[0-2]))\.(\d\d)(?!\.?\d)/,
+];
+for (const pattern of DOTTED) {
+  parser.parsers.unshift({
+    pattern: () => pattern,
+    extract: (_, [, day, month, year]) => ({
+      day: Number(day),
+      month: Number(month),
+      year: Number(year!.padStart(4, "20")),
+    }),
+  });
+}
 // Who says "at 3" means the afternoon. Who means the night says so, or writes 3:00.
 parser.refiners.unshift({
   refine(_, results) {
@@ -160,6 +179,9 @@ const MISREAD = new RegExp(
     "(?<=\\d )[ap](?=\\.? \\p{L}{2}|&)", // o 19:00 a potem kino, 10:00 P&L review
     "(?<=\\b(?:1[3-9]|2\\d)(?::\\d\\d)? )pm\\b", // 15:00 PM sync
     "24/7",
+    // 14 february 20 people, friday 20 people
+    `(?<=${DAY_OF_MONTH}(?:\\d{4},? )?)\\d{1,2}(?![\\w:.-]| ?[ap]m)`,
+    "(?<=(?:day|tomorrow|mon|tue|wed|thu|fri|sat|sun) )\\d+(?= (?:people|os[óo]b|szt|\\p{L}+ów(?!\\p{L})))",
     "\\b\\d+ a (?=\\d)", // między 10 a 12
     "\\bweekdays?\\b", // standup every weekday
     '(?<!\\S)(?:"[^"]{1,99}"|[“„][^”]{1,99}”)', // read "The Day After Tomorrow"
@@ -172,6 +194,9 @@ const MISREAD = new RegExp(
   "giu",
 );
 
+/** Of "12 march 17.30" it takes the 17 for a year. */
+const MONTHS_TIME = new RegExp(`(?<=${DAY_OF_MONTH})(?:[01]?\\d|2[0-3])\\.[0-5]\\d(?!\\.?\\d)`, "gi");
+
 const PAST = /^(?:last|past)\b/i;
 /** To the parser these are some day within them. */
 const PERIOD = /^this (?:week|month|quarter|year)\b/i;
@@ -182,7 +207,10 @@ const COUNTED_FROM = /\b(?:in|within|next|later|from|(?:after|before)(?=\s))\b|\
  * where `mayNameZones` does the "EST" of "10:00 EST" count.
  */
 export function datesIn(text: string, now: Date, mayNameZones = false): FoundDate[] {
-  const readable = text.replace(MISREAD, (misread) => "_".repeat(misread.length));
+  const readable = text
+    .replace(MISREAD, (misread) => "_".repeat(misread.length))
+    .replace(MONTHS_TIME, (time) => time.replace(".", ":"))
+    .replace(/(?<=\d)–(?=\d)/g, "-");
   const read = (from: Date, forwardDate = true) =>
     (mayNameZones ? zonedParser : parser).parse(readable, from, { forwardDate });
   // To the parser a day is over at noon: read from midnight on, today's weekday and date still mean today.
@@ -194,19 +222,20 @@ export function datesIn(text: string, now: Date, mayNameZones = false): FoundDat
   return dates
     .map((found) => {
       // The parser reads " noon".
-      const text = found.text.trimStart();
-      const index = found.index + found.text.length - text.length;
-      const isPast = PAST.test(text);
+      const { length } = found.text.trimStart();
+      const index = found.index + found.text.length - length;
+      const words = text.slice(index, index + length);
+      const isPast = PAST.test(words);
       const hasHour = found.start.isCertain("hour");
       const again = isPast ? past : hasHour ? hours : [];
       const { start, end } = again.find((other) => other.index === found.index) ?? found;
       const hasDay = (["day", "weekday", "month", "year"] as const).some((part) => start.isCertain(part));
       const isRelative = found.tags().has("result/relativeDate");
       const isMention =
-        isPast || (isRelative ? !COUNTED_FROM.test(text) : !hasHour && !hasDay && !/^this\b/i.test(text));
+        isPast || (isRelative ? !COUNTED_FROM.test(words) : !hasHour && !hasDay && !/^this\b/i.test(words));
       return {
         index,
-        text,
+        text: words,
         at:
           isMonthOf(midnight, start) && !/\bnext $/i.test(readable.slice(0, index))
             ? midnight

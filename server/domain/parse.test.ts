@@ -1,5 +1,7 @@
 import { expect, test } from "vitest";
+import { toDateStr } from "./dates.ts";
 import { parseQuickAdd, parseWhen, type QuickAddResult } from "./parse.ts";
+import { formatDate } from "./translate.ts";
 
 const WEDNESDAY = "2026-03-04T09:00";
 
@@ -72,6 +74,9 @@ test("marks count after white space, and the last of several decides", () => {
     ["Lunch from 12 to 1", { title: "Lunch", durationMin: 60 }],
     ["Spotkanie od 14 do 15:30", { title: "Spotkanie", durationMin: 90 }],
     ["Joga w każdą środę", { title: "Joga", weekly: true }],
+    ["Joga kazdy wtorek", { title: "Joga", weekly: true }],
+    ["Joga we wtorki o 18", { title: "Joga", weekly: true, date: "2026-03-10T18:00" }],
+    ["Joga w niedziele o 9", { title: "Joga", weekly: false, date: "2026-03-08T09:00" }],
     ["Siłownia co tydzień", { title: "Siłownia", weekly: true }],
     ["biweekly, every weekend", { title: "biweekly, every", weekly: false }],
   ];
@@ -161,6 +166,51 @@ test("the first date is taken out of the title, whatever stands around it", () =
   }
 });
 
+test("Polish dates are read as they are typed: without accents, cut short, with full stops", () => {
+  const cases: [typed: string, title: string, date: string][] = [
+    ["Dentysta w sr o 10", "Dentysta", "2026-12-30T10:00"],
+    ["Dentysta w niedz. o 10", "Dentysta", "2026-12-27T10:00"],
+    ["Dentysta sr. 9.30", "Dentysta", "2026-12-30T09:30"],
+    ["Raport do piatku 10:00", "Raport", "2026-12-25T10:00"],
+    ["Dentysta za 2 tyg. o 10", "Dentysta", "2027-01-07T10:00"],
+    ["Dentysta za piec dni o 10", "Dentysta", "2026-12-29T10:00"],
+    ["Dentysta w nast. tyg. o 10", "Dentysta", "2026-12-31T10:00"],
+    ["Dentysta 15 sty. o 10", "Dentysta", "2027-01-15T10:00"],
+    ["Dentysta 15-go o 10", "Dentysta", "2027-01-15T10:00"],
+    ["Dentysta w piątek 8-go o 10", "Dentysta", "2027-01-08T10:00"],
+    ["Dentysta czw. 31 o 10", "Dentysta", "2026-12-31T10:00"],
+    ["Dentysta 15.01, 10:00", "Dentysta", "2027-01-15T10:00"],
+    ["Dentysta 15.01 na 10:00", "Dentysta", "2027-01-15T10:00"],
+    ["Dentysta 15.1 o 10", "Dentysta", "2027-01-15T10:00"],
+    ["Dentysta o 10:00 dnia 15.01", "Dentysta", "2027-01-15T10:00"],
+    ["15.01 dentysta o 10", "dentysta", "2027-01-15T10:00"],
+    ["Dentysta pt., 15.01", "Dentysta", "2027-01-15"],
+    ["Dentysta 15.01 (pt) 10:00", "Dentysta", "2027-01-15T10:00"],
+    ["Dentysta 7 stycznia (czwartek) o 17", "Dentysta", "2027-01-07T17:00"],
+    ["Trening pt 18.05", "Trening", "2026-12-25T18:05"],
+    ["Trening 18.10 w piątek", "Trening", "2026-12-25T18:10"],
+    ["Rata 10.04.27", "Rata", "2027-04-10"],
+    ["Rata 05.01.2027r. o 12", "Rata", "2027-01-05T12:00"],
+    ["Rata do konca stycznia", "Rata", "2027-01-31"],
+    ["Urlop 1-7.02", "Urlop", "2027-02-01"],
+    ["Urlop 10.08 - 20.08", "Urlop", "2027-08-10"],
+    ["Urlop od 1 do 7 lutego", "Urlop", "2027-02-01"],
+    ["Impreza 14 lutego 20 osób", "Impreza 20 osób", "2027-02-14"],
+    ["Impreza w sobotę 20 osób", "Impreza 20 osób", "2026-12-26"],
+    ["Party february 14 20 people", "Party 20 people", "2027-02-14"],
+    ["Warsztat 2 lutego 9-10", "Warsztat", "2027-02-02T09:00"],
+    ["Spotkanie 12 marca 17.30", "Spotkanie", "2027-03-12T17:30"],
+    ["Kolacja o 8 wieczorem w sobotę", "Kolacja", "2026-12-26T20:00"],
+    ["Spacer o 3 po poludniu", "Spacer", "2026-12-24T15:00"],
+    ["Wdrożenie o 2 w nocy", "Wdrożenie", "2026-12-25T02:00"],
+    ["Wdrożenie w sobotę o 11 w nocy", "Wdrożenie", "2026-12-26T23:00"],
+    ["At 5 I call Tom", "I call Tom", "2026-12-24T17:00"],
+  ];
+  for (const [typed, title, date] of cases) {
+    expect(parseQuickAdd(typed, new Date("2026-12-24T09:00")), typed).toMatchObject({ title, date });
+  }
+});
+
 test("a title that only speaks of time stays whole", () => {
   const titles = [
     "Zrobić według planu",
@@ -204,6 +254,16 @@ test("a title that only speaks of time stays whole", () => {
     "Artykuł o 10 błędach",
     "Raport cz. 2",
     'Watch "The Day After Tomorrow"',
+    "Hire a Sr Developer",
+    "Hire 2 Sr 3 devs",
+    "Dostać same piątki",
+    "Kup 5 x mleko",
+    "Buy 5 lip balms",
+    "Tomek na 10 sie spóźni",
+    "Update Linux to 5.4.27",
+    "Update Linux to 5.10.27",
+    "Odebrać paczkę, ul. 3 Maja 12",
+    "Read pages 10–12",
   ];
   for (const title of titles) {
     expect(parseQuickAdd(title, new Date(WEDNESDAY))).toEqual({ ...NOTHING, title });
@@ -249,4 +309,19 @@ test("a date field reads days and times, from now on", () => {
     const parts = found && [found.day, found.time, found.dayGiven && "day"];
     expect(parts?.filter(Boolean).join(" ") ?? null, `${typed} at ${now}`).toBe(read);
   }
+});
+
+test("a date field reads every date that the planner writes", () => {
+  const now = new Date(WEDNESDAY);
+  const patterns = ["d MMM", "EEE, d MMM", "EEE d MMM, HH:mm", "EEEE d MMMM yyyy"];
+  for (const days of Array(52).keys()) {
+    const day = new Date(2026, 2, 5 + 7 * days + (days % 7), 14, 5);
+    const written = patterns.flatMap((pattern) => [formatDate(day, pattern), formatDate(day, pattern, "pl")]);
+    for (const text of written) expect(parseWhen(text, now)?.day, text).toBe(toDateStr(day));
+  }
+  expect(["Mon 9", "pon. 9", "Tue 10, 14:05"].map((text) => parseWhen(text, now))).toEqual([
+    { day: "2026-03-09", time: null, dayGiven: true },
+    { day: "2026-03-09", time: null, dayGiven: true },
+    { day: "2026-03-10", time: "14:05", dayGiven: true },
+  ]);
 });

@@ -1,6 +1,6 @@
 import { parseTime, toDateStr, toDateTimeStr } from "./dates.ts";
 import { datesIn, type FoundDate, MONTH } from "./english-dates.ts";
-import { englishOf, normalizePolishDates } from "./polish-dates.ts";
+import { inEnglish, normalizePolishDates } from "./polish-dates.ts";
 import type { Priority } from "./types.ts";
 
 export type QuickAddToken = {
@@ -57,6 +57,10 @@ const DURATION = token(
 );
 const WEEKLY = token("(?:every week|weekly|each week|co tydzień|co tydzien)(?![\\p{L}\\p{N}])");
 
+/** The days of "every tuesday" and "we wtorki". */
+const EVERY_WEEK =
+  /^(?:(?:every|each|co|(?:we? )?ka[żz]d\p{L}+) |(?:we? )?(?:poniedzia[łl]k|wtork|czwartk|pi[ąa]tk)i|we? (?:[śs]rod|sobot)y)/iu;
+
 /** The longer a text, the longer each of its words takes to read: of a pasted page only the beginning is read. */
 const LONGEST_LINE = 1000;
 const LONGEST_DATE = 100;
@@ -96,14 +100,7 @@ export function parseQuickAdd(
   const dates = takenBack.includes("date")
     ? []
     : findDates(readable, now).filter((found) => !found.isMention);
-  const [date] = dates;
-  // The day and its hour may stand apart: "Friday standup at 9:30".
-  const other =
-    date?.hasDay !== date?.hasHour &&
-    dates.find(({ hasDay, hasHour }) => hasDay === date?.hasHour && hasHour === date?.hasDay);
-  const parts = [date, other].filter((found) => !!found);
-  const day = parts.find(({ hasDay }) => hasDay) ?? date;
-  const hour = parts.find(({ hasHour }) => hasHour);
+  const { parts, day, hour } = joined(dates);
   const places = parts.map((found) => withLeadIn(found, typed, readable));
   for (const { text, index } of places) tokens.push({ kind: "date", text, index });
   tokens.sort((a, b) => a.index - b.index);
@@ -117,8 +114,22 @@ export function parseQuickAdd(
     labels,
     projectQuery: project?.toLowerCase() ?? null,
     durationMin: duration ? minutesIn(duration) : (hour?.minutes ?? null),
-    weekly: weekly || places.some(({ text }) => /^(?:every|each|co|we? każd\p{L}+) /iu.test(text)),
+    weekly: weekly || places.some(({ text }) => EVERY_WEEK.test(text)),
     tokens,
+  };
+}
+
+/** The day and its hour may stand apart: "Friday standup at 9:30". */
+function joined(dates: readonly FoundDate[]) {
+  const [date] = dates;
+  const other =
+    date?.hasDay !== date?.hasHour &&
+    dates.find(({ hasDay, hasHour }) => hasDay === date?.hasHour && hasHour === date?.hasDay);
+  const parts = [date, other].filter((found) => !!found);
+  return {
+    parts,
+    day: parts.find(({ hasDay }) => hasDay) ?? date,
+    hour: parts.find(({ hasHour }) => hasHour),
   };
 }
 
@@ -131,7 +142,7 @@ const LEAD_IN = new RegExp(
     "(?:by|due|for|from|to|until|till|before|@) (?!the )",
     "(?:by|on|until|till|before) the (?:end|\\d)",
     `${OVER_THE} weekend`,
-    "(?:do|na|od|po|przed|około|koło|termin) \\d",
+    "(?:dnia|do|na|od|po|przed|około|ok\\.|koło|termin) \\d",
     `on (?:\\d|${MONTH})`,
     "(?:after|around|about) \\d",
     "at (?:noon|mid)",
@@ -141,7 +152,7 @@ const LEAD_IN = new RegExp(
   ].join("|")})`,
   "i",
 );
-const POLISH_LEAD_IN = new RegExp(`^(?:(?:do|na|od|po|pod|przed|termin) |co ${WEEKDAY})`, "i");
+const POLISH_LEAD_IN = new RegExp(`^(?:(?:dnia|do|na|od|po|pod|przed|termin) |co ${WEEKDAY})`, "i");
 
 /** What follows on these words is no noun: "a table for friday at Luigi's", "by friday the invoice". */
 const NO_NOUN =
@@ -155,7 +166,7 @@ function withLeadIn({ index, text }: FoundDate, typed: string, readable: string)
   const english = normalizePolishDates(text).text;
   const before = typed.slice(0, index);
   const after = readable.slice(index + text.length);
-  const leadIn = /(?<![^\s(]|\bto )(?:\p{L}+(?: the)?|@)\s+$/u.exec(before)?.[0] ?? "";
+  const leadIn = /(?<![^\s(]|\bto )(?:\p{L}+(?:\.| the)?|@)\s+$/u.exec(before)?.[0] ?? "";
   const leadsOn =
     /^(?:for|from|to)\b/i.test(leadIn) &&
     leadIn.length < before.length &&
@@ -163,9 +174,7 @@ function withLeadIn({ index, text }: FoundDate, typed: string, readable: string)
     !NO_NOUN.test(`${after} `);
   const leads = !leadsOn && (english === text ? LEAD_IN : POLISH_LEAD_IN).test(`${leadIn.trim()} ${english}`);
   const start = leads ? index - leadIn.length : index;
-  // 15.04.2026 r.
-  const year = /\d{4}$/.test(text) ? (/^ (?:r\.|roku(?!\p{L}))/iu.exec(after)?.[0] ?? "") : "";
-  return { text: typed.slice(start, index + text.length + year.length), index: start };
+  return { text: typed.slice(start, index + text.length), index: start };
 }
 
 /** What the tokens leave of the line, without the punctuation that only led to them: "Friday: call mom". */
@@ -207,20 +216,22 @@ export type TypedDate = {
 /** Reads what was typed into a date field. */
 export function parseWhen(entered: string, now = new Date()): TypedDate | null {
   if (entered.length > LONGEST_DATE) return null;
-  // In a sentence 24.12 could be a version or a price.
-  const typed = entered.replace(/^\s*(\d{1,2})\.(0?[1-9]|1[0-2])\.?(?=\s|$)/, "$2/$1");
-  const [date] = findDates(typed, now);
-  if (!date) return null;
-  const [day = "", time = ""] = toDateTimeStr(date.at).split("T");
-  // The 9 of "fri 9" could be anything in a sentence. Here it can only be an hour.
-  const besides = () => parseTime(typed.replace(date.text, ""));
-  return { day, time: date.hasHour ? time : besides(), dayGiven: date.hasDay };
+  const { day, hour } = joined(findDates(entered, now, true));
+  if (!day) return null;
+  // The 9 of "fri 9" could be anything in a sentence. Here it's an hour, or the day itself.
+  const besides = entered.replace(day.text, "");
+  const isItself = Number(besides) === day.at.getDate();
+  const time = hour ? toDateTimeStr(hour.at).slice(11) : isItself ? null : parseTime(besides);
+  return { day: toDateStr(day.at), time, dayGiven: day.hasDay };
 }
 
+/** In a sentence 24.12 could be a version or a price. */
+const LONE_DAY = /^(\s*)(\d{1,2})\.(0?[1-9]|1[0-2])(?=\.?(?:\s|$))/;
+
 /** The dates of an English or Polish text, with their place in it. */
-function findDates(typed: string, now: Date): FoundDate[] {
+function findDates(typed: string, now: Date, isAlone = false): FoundDate[] {
   const { text, sourceRange } = normalizePolishDates(typed);
-  return datesIn(text, now)
+  return datesIn(isAlone ? text.replace(LONE_DAY, "$1$3/$2") : text, now)
     .map((found) => ({ ...found, ...sourceRange(found.index, found.text.length) }))
     .filter(({ index, text }) => !isOtherWord(text, typed.slice(0, index), typed.slice(index + text.length)));
 }
@@ -240,6 +251,8 @@ const NO_DATES: [behind: RegExp, words: RegExp][] = [
   [/(?<!\S)(?:z|ze|if|whether|czy) $/i, /./],
   [/(?<!\S)(?:o|about) $/i, /^\p{L}/u],
   [/(?<!\S)(?:nr\.?|no\.|numer|number) $/i, /^\d/],
+  // ul. 3 Maja 12, ul. Długa 5/7
+  [/(?<!\p{L})(?:(?:ul|al|pl|os)\.|ulic\p{L}+) (?:\p{L}+ ){0,3}$/iu, /^\d+(?: \p{L}+|\/\d+)$/u],
   [/^\s*(?:plan|zaplanować) $/i, /week|tydzień/i],
   [new RegExp(`\\bthe $(?<!\\b${OVER_THE} )`, "i"), /^weekend$/i],
 ];
@@ -247,7 +260,7 @@ const NO_DATES: [behind: RegExp, words: RegExp][] = [
 /** Words that name a day or a month elsewhere: "the today view", "raport cz. 2", "you may call", "faktura za luty". */
 function isOtherWord(word: string, before: string, after: string): boolean {
   const describes = /^ \p{L}/u.test(after);
-  if (NO_DATES.some(([behind, words]) => behind.test(before) && words.test(englishOf(word)))) return true;
+  if (NO_DATES.some(([behind, words]) => behind.test(before) && words.test(inEnglish(word)))) return true;
   if (/^\S+$/.test(word) && /\bthe $/i.test(before) && describes) return true;
   if (/^(?:cz|pt)\.$/i.test(word)) return /^ ?(?:\d|[IVX]+\b|["„“])/.test(after);
   // 3/2026 is an invoice more often than a month.
@@ -261,4 +274,4 @@ function isOtherWord(word: string, before: string, after: string): boolean {
   );
 }
 
-const isMonth = (word: string) => LONE_MONTH.test(englishOf(word));
+const isMonth = (word: string) => LONE_MONTH.test(inEnglish(word));

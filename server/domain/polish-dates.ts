@@ -1,103 +1,219 @@
-const POLISH_DATE_WORDS: Readonly<Record<string, string>> = Object.fromEntries(
-  Object.entries({
-    "in 2 days": "pojutrze",
-    today: "dzisiaj dziś dzis",
-    tomorrow: "jutro jutra",
-    yesterday: "wczoraj",
-    monday: "poniedziałek poniedzialek poniedziałku",
+type Words = Readonly<Record<string, string>>;
+
+/** Each Polish word with the English one that it stands under, also as it is typed without accents. */
+const wordsFor = (words: Words): Words =>
+  Object.fromEntries(
+    Object.entries(words).flatMap(([english, polish]) =>
+      `${polish} ${withoutAccents(polish)}`.split(" ").map((word) => [word, english]),
+    ),
+  );
+
+const withoutAccents = (text: string) => text.normalize("NFD").replace(/\p{M}/gu, "").replaceAll("ł", "l");
+
+const WEEKDAYS: Words = {
+  ...wordsFor({
+    monday: "poniedziałek poniedziałku",
     mon: "pon pn",
     tuesday: "wtorek wtorku",
     tue: "wt",
-    wednesday: "środa środę środy sroda srode",
-    wed: "śr",
+    wednesday: "środa środę środy",
     thursday: "czwartek czwartku",
     thu: "czw cz",
-    friday: "piątek piatek piątku",
+    friday: "piątek piątku",
     fri: "pt",
-    saturday: "sobota sobotę sobote soboty",
+    saturday: "sobota sobotę soboty",
     sat: "sob",
     sunday: "niedziela niedzielę niedziele niedzieli",
-    sun: "nd",
-    january: "stycznia styczeń",
-    february: "lutego luty",
-    march: "marca marzec",
-    april: "kwietnia kwiecień",
-    may: "maja maj",
-    june: "czerwca czerwiec",
-    july: "lipca lipiec",
-    august: "sierpnia sierpień",
-    september: "września wrzesnia wrzesień",
-    october: "października pazdziernika październik",
-    november: "listopada listopad",
-    december: "grudnia grudzień",
-  }).flatMap(([english, polish]) => polish.split(" ").map((word) => [word, english])),
-);
+    sun: "nd ndz niedz",
+  }),
+  śr: "wed",
+};
+/** These count after "w" and before an hour. Elsewhere "Sr" is a senior, and "piątki" are good marks. */
+const GUARDED_WEEKDAYS = wordsFor({
+  monday: "poniedziałki",
+  tuesday: "wtorki",
+  wed: "sr",
+  thursday: "czwartki",
+  friday: "piątki",
+});
+const MONTHS = wordsFor({
+  january: "stycznia styczeń",
+  february: "lutego luty",
+  march: "marca marzec",
+  april: "kwietnia kwiecień",
+  may: "maja maj",
+  june: "czerwca czerwiec",
+  july: "lipca lipiec",
+  august: "sierpnia sierpień",
+  september: "września wrzesień",
+  october: "października październik",
+  november: "listopada listopad",
+  december: "grudnia grudzień",
+});
+/** These count behind a day's number. Elsewhere "lis" is a fox. */
+const SHORT_MONTHS = wordsFor({
+  january: "sty",
+  february: "lut",
+  march: "mar",
+  april: "kwi",
+  june: "cze",
+  july: "lip",
+  august: "sie",
+  september: "wrz",
+  october: "paź",
+  november: "lis",
+  december: "gru",
+});
 /** How a month is called after "w" alone: "po marcu" names no day in it. */
-const MONTHS_AFTER_IN: Readonly<Record<string, string>> = {
-  styczniu: "january",
-  lutym: "february",
-  marcu: "march",
-  kwietniu: "april",
-  maju: "may",
-  czerwcu: "june",
-  lipcu: "july",
-  sierpniu: "august",
-  wrześniu: "september",
-  wrzesniu: "september",
-  październiku: "october",
-  pazdzierniku: "october",
-  listopadzie: "november",
-  grudniu: "december",
+const MONTHS_AFTER_IN = wordsFor({
+  january: "styczniu",
+  february: "lutym",
+  march: "marcu",
+  april: "kwietniu",
+  may: "maju",
+  june: "czerwcu",
+  july: "lipcu",
+  august: "sierpniu",
+  september: "wrześniu",
+  october: "październiku",
+  november: "listopadzie",
+  december: "grudniu",
+});
+const LONE_WORDS: Words = {
+  ...wordsFor({
+    "in 2 days": "pojutrze",
+    today: "dzisiaj dziś",
+    tomorrow: "jutro jutra",
+    yesterday: "wczoraj",
+  }),
+  ...WEEKDAYS,
+  ...MONTHS,
 };
+const DATE_WORDS: Words = { ...LONE_WORDS, ...GUARDED_WEEKDAYS, ...SHORT_MONTHS, ...MONTHS_AFTER_IN };
 
-const longestFirst = (words: string[]) => words.sort((a, b) => b.length - a.length).join("|");
+const UNITS = wordsFor({
+  minutes: "minut minuty minutę min",
+  hours: "godzin godziny godzinę godz h",
+  days: "dni dzień",
+  weeks: "tygodni tygodnie tygodnia tydzień tydz tyg",
+  months: "miesiąc miesiące miesiący miesięcy mies",
+});
+const COUNTS = wordsFor({
+  half: "pół",
+  2: "dwa dwie",
+  3: "trzy",
+  4: "cztery",
+  5: "pięć",
+  6: "sześć",
+  7: "siedem",
+  8: "osiem",
+  9: "dziewięć",
+  10: "dziesięć",
+});
+const ONES = wordsFor({
+  "next week": "tydzień tydz",
+  "in 1 months": "miesiąc",
+  "in 1 hours": "godzinę",
+  "in 15 minutes": "kwadrans",
+});
+const HALVES = wordsFor({ am: "rano", pm: "południe południu popołudniu wieczorem wieczór", night: "nocy" });
 
-const UNITS: [english: string, polish: string][] = [
-  ["minutes", "minut minuty minutę min"],
-  ["hours", "godzin godziny godzinę godz"],
-  ["days", "dni dzień dzien"],
-  ["weeks", "tygodni tygodnie tygodnia tydzień tydzien"],
-  ["months", "miesiąc miesiące miesiący miesięcy miesiac miesiace miesiacy miesiecy"],
-];
-const POLISH_UNITS = Object.fromEntries(
-  UNITS.flatMap(([english, polish]) => polish.split(" ").map((word) => [word, english])),
-);
-const COUNTS: Readonly<Record<string, string>> = { dwa: "2", dwie: "2", trzy: "3", cztery: "4", pół: "half" };
-const ONES: Readonly<Record<string, string>> = {
-  tydzień: "next week",
-  miesiąc: "in 1 months",
-  godzinę: "in 1 hours",
-};
+const anyOf = (...words: Words[]) =>
+  words
+    .flatMap((known) => Object.keys(known))
+    .sort((a, b) => b.length - a.length)
+    .join("|");
+
 /** What is paid or told "za miesiąc" is for that month, not in a month. */
 const NOT_FOR =
   "(?<!(?:płac|płat|cen|stawk|faktur|rachun|czynsz|abonament|składk|raport|rozlicz|podsumowan)\\p{L}* )";
-const NEXT = "(?:nast[ęe]pn|przysz[łl])(?:ym|y|a|ą)";
-const DATE_WORD = longestFirst([...Object.keys(POLISH_DATE_WORDS), "weekend"]);
+const DATE_WORD = `(?:${anyOf(LONE_WORDS)}|weekend)`;
+const WEEKDAY = `(?:we? )?(?:${anyOf(WEEKDAYS, GUARDED_WEEKDAYS)})\\.?`;
+// "Tomek na 10 sie spóźni", "buy 5 lip balms"
+const MONTH = `(?:${anyOf(MONTHS, SHORT_MONTHS)})(?<! sie(?= \\p{L}{3}))(?<! lip(?= (?:balm|gloss|stick)))`;
+const YEAR_END = " ?r(?:\\.|oku)?";
 
-const DAY_OF_MONTH = "\\d{1,2}\\.(?:0[1-9]|1[0-2])";
 const TIME = "\\d{1,2}(?:[:.]\\d{2})?";
-const HALVES: Readonly<Record<string, string>> = {
-  rano: "in the morning",
-  "po południu": "in the afternoon",
-  wieczorem: "at night",
-};
+const AT_HOUR = "(?:(?:o|(?:o )?godz\\.?) ?\\d|(?:na )?\\d{1,2}[:.]\\d)";
+const DAY = "\\d{1,2}\\.(?:0[1-9]|1[0-2])";
+/** Beside a weekday 18.05 and 18.10 are rather hours. */
+const SURE_DAY = `(?!(?:1?\\d|2[0-3])\\.(?:05|10))${DAY}`;
+/** 15-go, 5-ego */
+const NTH = "-?(?:e|te)?go";
+
+type Said = Record<string, string | undefined>;
+
+/** Polish phrases and how English says them. Of two that fit the first is taken. */
+const PHRASES: [polish: string, english: (phrase: string, said: Said) => string][] = [
+  [
+    `za (?:(?<figures>\\d+) ?|(?<count>${anyOf(COUNTS)}) )(?<unit>${anyOf(UNITS)})(?:(?<=min|godz|tyg|tydz|mies)\\.)?`,
+    (_, { figures, count, unit }) => `in ${figures ?? inEnglish(count, COUNTS)} ${inEnglish(unit, UNITS)}`,
+  ],
+  [
+    `${NOT_FOR}za (?<one>${anyOf(ONES)})(?:(?<=tydz)\\.)?(?! (?:\\d|${DATE_WORD}))`,
+    (_, { one }) => inEnglish(one, ONES),
+  ],
+  [`(?<=(?<!\\p{L})za (?:\\S+ )?(?:${anyOf(UNITS)}) )od(?= (?:${DATE_WORD}|\\d))`, () => "from"],
+
+  [
+    `od (?<firstOf>\\d{1,2})(?:${NTH})? do (?<lastOf>\\d{1,2})(?:${NTH})? (?<ofMonth>${MONTH})`,
+    (_, { firstOf, lastOf, ofMonth }) => `${firstOf} to ${lastOf} ${inEnglish(ofMonth)}`,
+  ],
+  [
+    `(?:od )?(?<firstDay>${DAY}|(?<=od )\\d{1,2}(?= do)|\\d{1,2}(?=[-–]))(?: do | ?[-–] ?)(?<lastDay>${DAY}(?:\\.\\d{4})?)(?! ?(?:zł|[%€$])|\\.?\\d)`,
+    (_, { firstDay = "", lastDay = "" }) => {
+      const first = firstDay.includes(".") ? firstDay : firstDay + lastDay.replace(/^\d+/, "");
+      return `${monthFirst(first)} to ${monthFirst(lastDay)}`;
+    },
+  ],
+  [
+    `od (?:\\d{1,2} )?${DATE_WORD} do (?:\\d{1,2} )?${DATE_WORD}`,
+    (phrase) => phrase.slice(3).replace(/\p{L}+/gu, (word) => (word === "do" ? "to" : inEnglish(word))),
+  ],
+  [
+    `od (?<from>${TIME}) do (?<to>${TIME})(?:(?<=[:.]\\d\\d)|(?! \\p{L})|(?= (?:we? )?${DATE_WORD}))`,
+    (_, { from = "", to = "" }) => `from ${clock(from)} to ${clock(to)}`,
+  ],
+
+  [
+    `(?<date>\\d{1,2})(?:\\.|${NTH})? (?<month>${MONTH})(?:(?<= \\p{L}{3})\\.)?(?<year> \\d{4}(?:${YEAR_END})?)?(?:,? \\(?${WEEKDAY}\\)?(?!\\p{L}))?`,
+    (_, { date, month, year = "" }) => `${date} ${inEnglish(month)}${year.slice(0, 5)}`,
+  ],
+  [
+    `(?:${WEEKDAY},? )?(?<nth>[1-9]|[12]\\d|3[01])${NTH}(?:,? ${WEEKDAY}(?!\\p{L}))?`,
+    (_, { nth }) => `on the ${nth}th`,
+  ],
+  [`\\d{1,2}\\.\\d{1,2}\\.(?:\\d\\d){1,2}${YEAR_END}`, (phrase) => phrase.replace(/ ?r.*/i, "")],
+  [`\\d{1,2}\\.[1-9](?= (?:o|godz\\.?) \\d)`, monthFirst],
+  [`${WEEKDAY},? \\(?${SURE_DAY}\\)?(?!\\.?\\d)`, monthFirst],
+  [`(?:${SURE_DAY}\\.?,? ${WEEKDAY}|${DAY}\\.? \\(${WEEKDAY}\\))`, monthFirst],
+  // 15.01 o 10, 15.01 dentysta o 10, o 10 dnia 15.01
+  [`${DAY}\\.?(?=,?(?: [-–])? ${AT_HOUR})`, monthFirst],
+  [
+    `(?<=^\\s*)${DAY}(?=\\.?,? \\p{L}(?!.*(?<!\\p{L})(?:${DATE_WORD}|\\p{L}+day)(?!\\p{L})).* ${AT_HOUR})`,
+    monthFirst,
+  ],
+  [`(?<=(?:(?<!\\p{L})(?:o|godz\\.?) ${TIME}|\\d:\\d\\d),? )${DAY}(?!\\.?\\d)`, monthFirst],
+  [`(?<=(?<!\\p{L})(?:dnia|do|na|od|przed|termin) )${DAY}(?! ?(?:do|[-–%]|\\.?\\d))(?:\\.$)?`, monthFirst],
+
+  [`(?:(?:we? )?(?:ka[żz]d\\p{L}+ )?|we? (?:ten|t[eęaąo]|najbli[żz]sz\\p{L}+) )${DATE_WORD}`, lastWord],
+  [`we? (?:${anyOf(GUARDED_WEEKDAYS, MONTHS_AFTER_IN)})`, lastWord],
+  [`(?:${anyOf(GUARDED_WEEKDAYS)})(?=\\.?,? (?:${AT_HOUR}|\\d{1,2}(?:[-–]|$)))`, lastWord],
+  [
+    `(?:we? )?(?:(?:nast[ęe]pn|przysz[łl])(?:ym|y|a|ą)|nast\\.?) (?:(?<week>tyg(?:odniu|\\.)?|tydzie[ńn])|(?<nextMonth>miesi[ąa]cu)|${DATE_WORD})`,
+    (phrase, { week, nextMonth }) => `next ${week ? "week" : nextMonth ? "month" : lastWord(phrase)}`,
+  ],
+  [`ko(?:niec|[ńn]ca) miesi[ąa]ca`, () => "end of month"],
+  [`ko(?:niec|[ńn]ca) ${DATE_WORD}`, (phrase) => `end of ${lastWord(phrase)}`],
+
+  [
+    `(?:o (?:godzinie )?|(?:o )?godz(?:\\. ?| ))(?<time>${TIME})(?: (?:po |w )?(?<half>${anyOf(HALVES)}))?(?! \\p{L}+[ae]ch(?!\\p{L}))`,
+    (_, { time = "", half }) => `at ${clock(time)}${half ? halfOf(time, half) : ""}`,
+  ],
+];
 
 const POLISH_PHRASE = new RegExp(
-  `(?<![\\p{L}\\d])(?:${[
-    `za (?<count>\\d+|${longestFirst(Object.keys(COUNTS))}) (?<unit>${longestFirst(Object.keys(POLISH_UNITS))})(?:(?<=min|godz)\\.)?`,
-    `${NOT_FOR}za (?<one>${Object.keys(ONES).join("|")})(?! (?:\\d|${DATE_WORD}))`,
-    `(?<day>${DAY_OF_MONTH})\\.?(?= (?:o |(?:o )?godz\\.? |(?=\\d+[:.]))\\d)`,
-    `(?<=(?<!\\p{L})(?:do|na|od|przed|termin) )(?<dueDay>${DAY_OF_MONTH})(?! ?(?:do|[-–%]|\\.?\\d))(?:\\.$)?`,
-    `(?<=(?<!\\p{L})za (?:\\S+ )?(?:${longestFirst(Object.keys(POLISH_UNITS))}) )(?<since>od)(?= (?:${DATE_WORD}|\\d))`,
-    `we? (?:(?:ten|t[eęąo]|najbliższ\\p{L}+|każd\\p{L}+) )?(?:(?<inDay>${DATE_WORD})|(?<inMonth>${longestFirst(Object.keys(MONTHS_AFTER_IN))}))`,
-    `(?:we? )?${NEXT} (?<next>tydzień|tydzien|tygodniu|miesi[ąa]cu|${DATE_WORD})`,
-    `(?:o (?:godzinie )?|(?:o )?godz(?:\\. ?| ))(?<time>${TIME})(?: (?<half>${longestFirst(Object.keys(HALVES))}))?(?! \\p{L}+[ae]ch(?!\\p{L}))`,
-    `(?:od )?(?<firstDay>${DAY_OF_MONTH})(?: do | ?[-–] ?)(?<lastDay>${DAY_OF_MONTH})`,
-    `od (?<fromDay>(?:\\d{1,2} )?(?:${DATE_WORD})) do (?<toDay>(?:\\d{1,2} )?(?:${DATE_WORD}))`,
-    `od (?<from>${TIME}) do (?<to>${TIME})(?:(?<=[:.]\\d\\d)|(?! \\p{L})|(?= (?:we? )?(?:${DATE_WORD})))`,
-    `ko(?:niec|ńca) (?<endOf>miesiąca|${DATE_WORD})`,
-    `(?<word>${DATE_WORD})`,
-  ].join("|")})(?![\\p{L}\\d])`,
+  `(?<![\\p{L}\\d])(?:${PHRASES.map(([polish], at) => `(?<phrase${at}>${polish})`).join("|")})(?![\\p{L}\\d])`,
   "giu",
 );
 
@@ -123,7 +239,9 @@ export function normalizePolishDates(typed: string): NormalizedText {
     // In English "PT" is a training or a time zone.
     if (/^\p{Lu}{2}$/u.test(phrase[0])) continue;
     keep(phrase.index);
-    const english = inEnglish(phrase.groups!);
+    const said = phrase.groups!;
+    const at = PHRASES.findIndex((_, place) => said[`phrase${place}`] !== undefined);
+    const english = PHRASES[at]![1](phrase[0], said);
     text += english;
     for (const _ of english) {
       starts.push(phrase.index);
@@ -140,30 +258,26 @@ export function normalizePolishDates(typed: string): NormalizedText {
   };
 }
 
-function inEnglish(said: Record<string, string | undefined>): string {
-  if (said.unit) {
-    const count = said.count!.toLowerCase();
-    return `in ${COUNTS[count] ?? count} ${POLISH_UNITS[said.unit.toLowerCase()]}`;
-  }
-  if (said.one) return ONES[said.one.toLowerCase()]!;
-  const day = said.day ?? said.dueDay;
-  if (day) return monthFirst(day);
-  if (said.time) return `at ${clock(said.time)}${said.half ? ` ${HALVES[said.half.toLowerCase()]}` : ""}`;
-  if (said.since) return "from";
-  if (said.from) return `from ${clock(said.from)} to ${clock(said.to!)}`;
-  if (said.firstDay) return `${monthFirst(said.firstDay)} to ${monthFirst(said.lastDay!)}`;
-  if (said.fromDay) return `${said.fromDay} to ${said.toDay}`.replace(/\p{L}+/gu, englishOf);
-  if (said.endOf) return `end of ${/^mies/i.test(said.endOf) ? "month" : englishOf(said.endOf)}`;
-  if (said.next) {
-    return `next ${/^ty[gd]/i.test(said.next) ? "week" : /^mies/i.test(said.next) ? "month" : englishOf(said.next)}`;
-  }
-  if (said.inMonth) return MONTHS_AFTER_IN[said.inMonth.toLowerCase()]!;
-  return englishOf(said.inDay ?? said.word ?? "");
+/** "O 8 wieczorem" and "o 11 w nocy" are pm, "o 2 w nocy" isn't. */
+function halfOf(time: string, half: string): string {
+  const hour = Number.parseInt(time, 10);
+  if (hour > 12) return "";
+  const said = inEnglish(half, HALVES);
+  if (said !== "night") return ` ${said}`;
+  return hour > 7 && hour < 12 ? " pm" : " am";
 }
 
-const monthFirst = (day: string) => day.split(".").reverse().join("/");
+/** The day of the phrase as English writes it. */
+function monthFirst(phrase: string): string {
+  const [, day, month, year] = /(\d+)\.(\d+)(?:\.(\d+))?/.exec(phrase)!;
+  return [month, day, year].filter(Boolean).join("/");
+}
+
+function lastWord(phrase: string): string {
+  return inEnglish(/\p{L}+$/u.exec(phrase)![0]);
+}
 
 const clock = (time: string) => time.replace(".", ":");
 
 /** A lone word. Others stay as they are. */
-export const englishOf = (word: string) => POLISH_DATE_WORDS[word.toLowerCase()] ?? word;
+export const inEnglish = (word = "", words = DATE_WORDS) => words[word.toLowerCase()] ?? word;
