@@ -5,6 +5,7 @@ import {
   checkedIn,
   eventLine,
   mcpProblemsOf,
+  mcpProblemsText,
   planOf,
   planText,
   waitingInTerminal,
@@ -95,7 +96,7 @@ test("the newest plan gives its steps back", () => {
 });
 
 test("the last report of the agent's servers tells what it lacks", () => {
-  const lacks = event("mcp_status", "Not available to Claude Code: mail, files");
+  const lacks = event("mcp_status", mcpProblemsText("Claude Code", ["mail", "files"]));
   expect(mcpProblemsOf([lacks, event("progress")])).toBe("mail, files");
   expect(mcpProblemsOf([lacks, event("mcp_status", "All servers are available again")])).toBeNull();
   expect(mcpProblemsOf([event("mcp_status", "Not available to Codex: a\nb")])).toBeNull();

@@ -117,13 +117,32 @@ export const isStart = ({ kind }: Pick<SessionEvent, "kind">) => STARTS.includes
 export const isAttached = (events: readonly SessionEvent[]) =>
   events.findLast((event) => isStart(event) || event.kind === "attached")?.kind === "attached";
 
+// Sentences by which events are known again. Stored plans hold them: a reworded one is known beside the one before it.
+
+/** The terminal is a new one for a session that still counts as running in another. */
+export const reopenedText = (isLive: boolean) =>
+  isLive ? "Reopened in a new terminal" : "Reopened in a terminal";
+
+const isReopened = (text: string) => [true, false].some((isLive) => text.startsWith(reopenedText(isLive)));
+
 function isRestart({ kind, text }: SessionEvent): boolean {
-  return kind === "changes_requested" || (kind === "resumed" && /^Reopened in a (new )?terminal/.test(text));
+  return kind === "changes_requested" || (kind === "resumed" && isReopened(text));
 }
+
+const ENDED_BY_YOU = "You marked it finished";
+
+export const endedByYouText = (summary: string) => (summary ? `${ENDED_BY_YOU}: ${summary}` : ENDED_BY_YOU);
 
 /** The user may end the work in the agent's place. */
 export const endedByYou = ({ kind, text }: Pick<SessionEvent, "kind" | "text">) =>
-  kind === "finished" && text.startsWith("You marked it finished");
+  kind === "finished" && text.startsWith(ENDED_BY_YOU);
+
+const IN_TERMINAL = "in its terminal";
+
+export const permissionThereText = (agent: string) => `${agent} asks for your permission ${IN_TERMINAL}`;
+
+/** Whether the event itself says that the agent is answered in its terminal. */
+export const namesTerminal = ({ text }: Pick<SessionEvent, "text">) => text.endsWith(IN_TERMINAL);
 
 export function eventLine(event: Pick<SessionEvent, "kind" | "text">, language: Language = "en"): string {
   const { kind, text } = event;
@@ -166,6 +185,9 @@ export function planOf(events: readonly SessionEvent[]): AgentPlan | null {
 export function planText(steps: readonly PlanStep[]): string {
   return steps.map(({ text, done }) => `[${done ? "x" : " "}] ${text}`).join("\n");
 }
+
+export const mcpProblemsText = (agent: string, missing: readonly string[]) =>
+  `Not available to ${agent}: ${missing.join(", ")}`;
 
 /** What the agent lacks of its MCP servers, as it was last reported. */
 export function mcpProblemsOf(events: readonly SessionEvent[]): string | null {

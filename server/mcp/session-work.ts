@@ -4,6 +4,7 @@ import { projectServers } from "../device/bindings.ts";
 import { deviceConfig } from "../device/config.ts";
 import { removeImageFiles, storeImage } from "../device/images.ts";
 import { AGENT_LABEL, agentOf, MCP_NAME, OLD_MCP_NAME } from "../domain/agents.ts";
+import { mcpProblemsOf, mcpProblemsText } from "../domain/attention.ts";
 import type { Agent, Session, StoredImage, Task } from "../domain/types.ts";
 import { MODE } from "../process/mode.ts";
 import { activeSession } from "../sessions/lifecycle.ts";
@@ -126,11 +127,10 @@ export async function noteEnvironment(session: Session, task: Task, given: Envir
   const missing = configured.filter(
     (name) => name !== MCP_NAME && name !== OLD_MCP_NAME && !there.has(keyOf(name)),
   );
-  const before = (await store.sessionEvents(session.id)).findLast(({ kind }) => kind === "mcp_status");
   const label = AGENT_LABEL[agent];
   if (missing.length > 0) {
-    await store.addSessionEvent(session.id, "mcp_status", `Not available to ${label}: ${missing.join(", ")}`);
-  } else if (before?.text.startsWith("Not")) {
+    await store.addSessionEvent(session.id, "mcp_status", mcpProblemsText(label, missing));
+  } else if (mcpProblemsOf(await store.sessionEvents(session.id))) {
     await store.addSessionEvent(
       session.id,
       "mcp_status",

@@ -1,7 +1,7 @@
 import { takeDiff } from "../agents/diff.ts";
 import { forgetSessionFiles } from "../device/session-files.ts";
 import { revokeSessionTokens } from "../device/tokens.ts";
-import { isAttached } from "../domain/attention.ts";
+import { endedByYouText, isAttached } from "../domain/attention.ts";
 import { nowStamp } from "../domain/dates.ts";
 import { ANSWERS_HEADING, isAnswers, isLiveSession, LIVE_STATUSES } from "../domain/sessions.ts";
 import { cut } from "../domain/text.ts";
@@ -40,8 +40,7 @@ export async function finishTask(
   if (session) {
     if (handBack) writes.push(...(await writesOf(session, taskId, summary, handBack)));
     const note = cut(summary, 2000) || null;
-    const byYou = summary ? `You marked it finished: ${summary}` : "You marked it finished";
-    const event = cut(by === "you" ? byYou : summary, 2000);
+    const event = cut(by === "you" ? endedByYouText(summary) : summary, 2000);
     writes.push(
       ["updateSession", session.id, { status: "finished", finishedAt: nowStamp(), note }],
       ["addSessionEvent", session.id, "finished", event],

@@ -9,7 +9,7 @@ import { isRandomId, isUuid } from "../device/random-id.ts";
 import { sessionFolder } from "../device/session-files.ts";
 import { issueSessionToken } from "../device/tokens.ts";
 import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL } from "../domain/agents.ts";
-import { isNeutralEvent } from "../domain/attention.ts";
+import { isNeutralEvent, reopenedText } from "../domain/attention.ts";
 import { isLiveSession } from "../domain/sessions.ts";
 import { safeText } from "../domain/text.ts";
 import type { Session, Surface, Task } from "../domain/types.ts";
@@ -165,7 +165,7 @@ const OPEN: Record<Surface, (continued: Continued) => Promise<string>> = {
       cliSessionId: agent === "claude" ? conversation : cliSessionId,
       ...((status === "closed" || status === "failed") && { status: "running" }),
     }));
-    return isLiveSession({ status }) ? "Reopened in a new terminal" : "Reopened in a terminal";
+    return reopenedText(isLiveSession({ status }));
   },
 
   async desktop({ session: { agent, surface, cliSessionId } }) {

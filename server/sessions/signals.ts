@@ -4,7 +4,7 @@ import { deviceConfig, updateDevice } from "../device/config.ts";
 import { isUuid } from "../device/random-id.ts";
 import { revokeSessionTokens } from "../device/tokens.ts";
 import { AGENT_LABEL } from "../domain/agents.ts";
-import { attentionOf, checkedIn } from "../domain/attention.ts";
+import { attentionOf, checkedIn, permissionThereText } from "../domain/attention.ts";
 import { momentOf, nowStamp } from "../domain/dates.ts";
 import { recordsOf } from "../domain/json.ts";
 import { isLiveSession } from "../domain/sessions.ts";
@@ -209,7 +209,7 @@ function noticeOf(payload: HookSignal["payload"], session: Session): Notice | nu
       const { name, input } = toolAhead(conversation) ?? {};
       const question = ownQuestion(name, input);
       if (question) return asksItself(agent, question);
-      return ["permission", `${agent} asks for your permission in its terminal`];
+      return ["permission", permissionThereText(agent)];
     }
     case "elicitation_dialog":
     case "agent_needs_input":

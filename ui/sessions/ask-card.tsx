@@ -1,5 +1,6 @@
 import { useEffect, useId, useState } from "react";
 import { AGENT_LABEL } from "../../server/domain/agents.ts";
+import { namesTerminal } from "../../server/domain/attention.ts";
 import type { Agent, AppState, Session, SessionEvent } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
@@ -40,7 +41,7 @@ export function AskCard({ session, attention }: CardProps) {
   const isAskedThere =
     session.surface === "terminal" &&
     (attention?.kind === "permission" || attention?.kind === "question") &&
-    !attention.text.endsWith("in its terminal") &&
+    !namesTerminal(attention) &&
     !asked &&
     attention.text !== answered;
   return (
