@@ -14,6 +14,11 @@ function settingsProblem(): string | null {
   if (PORT && !(/^\d{1,5}$/.test(PORT) && Number(PORT) < 65_536)) {
     return `PORT is "${PORT}", which is no port. Set it to a number below 65536, or not at all.`;
   }
+  for (const name of ["OMBRISK_PUBLIC_ORIGIN", "OMBRISK_CLOUD_ORIGIN"]) {
+    const address = process.env[name];
+    if (!address || /^\s*https?:\/\/./i.test(address)) continue;
+    return `${name} is "${address}". Begin it with https://.`;
+  }
   try {
     mkdirSync(dataDir(), { recursive: true, mode: 0o700 });
     accessSync(dataDir(), constants.R_OK | constants.W_OK);

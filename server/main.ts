@@ -24,6 +24,8 @@ const server = createServer(async (request, response) => {
   await prepared;
   // On this computer an answer is sent sooner than it is compressed. To a phone it isn't.
   if (!isHosted) delete request.headers["accept-encoding"];
+  // The framework would call its own plain port by "https".
+  else delete request.headers["x-forwarded-proto"];
   handle(isHosted ? await withoutStrangersUpload(request) : withoutStrangersBody(request), response);
 });
 server.once("error", async (error: NodeJS.ErrnoException) => {

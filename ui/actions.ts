@@ -125,7 +125,9 @@ const SENT_AFTER_THE_PAGE = 16_000;
 export const NO_ANSWER = "Tavrenly doesn't answer. Try again in a moment.";
 
 /** Whether a call failed for want of an answer: it may well succeed later. */
-export const hadNoAnswer = (failure: unknown) => failure instanceof Error && failure.message === NO_ANSWER;
+export const hadNoAnswer = (failure: unknown) => failure instanceof NoAnswer;
+
+class NoAnswer extends Error {}
 
 async function call(name: string, given: unknown[], of: string): Promise<unknown> {
   const body = JSON.stringify(given);
@@ -139,13 +141,15 @@ async function call(name: string, given: unknown[], of: string): Promise<unknown
     body,
     keepalive: body.length < SENT_AFTER_THE_PAGE,
   }).catch(() => {
-    throw new Error(NO_ANSWER);
+    throw new NoAnswer(NO_ANSWER);
   });
   // What isn't JSON comes from somebody between the page and the server.
   const answer = await response.json().catch(() => undefined);
 
   if (response.status === 409) throw new Error(loadAgain());
   if (answer?.refresh) refreshes += 1;
+  // The computer's own server is there, but the account isn't.
+  if (response.status === 503) throw new NoAnswer(answer?.error ?? NO_ANSWER);
   if (!response.ok || answer === undefined) throw new Error(answer?.error ?? "Something went wrong");
 
   if (answer?.redirect) {

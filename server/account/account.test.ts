@@ -34,6 +34,8 @@ async function openLink(address: string): Promise<string> {
   return finishRoundTrip(new URL(response.headers.get("location")!).searchParams);
 }
 
+const queryOf = (address: string) => Object.fromEntries(new URL(address).searchParams);
+
 const mailTo = (address: string) => account.cloud.mailbox.findLast(({ to }) => to === address)!.link;
 
 const settle = (answer: { ok: boolean; error?: string; message?: string; redirect?: string }) =>
@@ -118,6 +120,21 @@ test("a reset link signs in and lets its owner choose another password, once", a
   expect(settle(await changePassword("wrong", PASSWORD, ""))).toBe("That isn't your current password.");
   expect(settle(await changePassword("another lake, another lamp", PASSWORD, ""))).toBe(
     "Password changed. Other devices were signed out.",
+  );
+});
+
+test("a reset link that leads here at once is used up only where it was asked for", async () => {
+  const { email } = await account.cloud.signIn({ email: "ruth@example.com" });
+  await sendReset(email);
+  const mail = new URL(mailTo(email)).searchParams;
+  const link = new URLSearchParams({ ...queryOf(mail.get("redirect_to")!), token_hash: mail.get("token")! });
+  const elsewhere = new URLSearchParams({ ...Object.fromEntries(link), sb_flow_id: "0".repeat(32) });
+  expect(decodeURIComponent(await finishRoundTrip(elsewhere))).toMatch(/error=Open the link in the browser/);
+  expect(await finishRoundTrip(link)).toBe("/auth/done");
+  expect(takeNext()).toBe("/login/new-password");
+  expect(settle(await setNewPassword("another lake, another lamp"))).toBe("/today");
+  expect(decodeURIComponent(await finishRoundTrip(link))).toMatch(
+    /error=That link has expired or was already used/,
   );
 });
 

@@ -23,9 +23,14 @@ export async function startEnroll(code: string): Promise<ActionResult & { enroll
   for (const { id, status } of listed.data.all)
     if (status === "unverified") await mfa.unenroll({ factorId: id });
 
+  const { totp } = listed.data;
+  const numbers = totp.map(({ friendly_name: name }) =>
+    Number(/^Authenticator (\d+)/.exec(name ?? "")?.[1] ?? 0),
+  );
+  const number = Math.max(totp.length, ...numbers) + 1;
   const now = new Date();
   // The service takes no name twice; pages show none of what follows the dot.
-  const friendlyName = /* not translated */ `Authenticator ${listed.data.totp.length + 1} · ${now.toISOString().slice(0, 10)} ${now.getTime() % 10_000}`;
+  const friendlyName = /* not translated */ `Authenticator ${number} · ${now.toISOString().slice(0, 10)} ${now.getTime() % 10_000}`;
   const { data, error } = await mfa.enroll({ factorType: "totp", issuer: "Tavrenly", friendlyName });
   if (error) return refusedBy(error);
   const { qr_code: qr, secret, uri } = data.totp;
@@ -47,14 +52,13 @@ export async function removeFactor(factorId: string, code: string): Promise<Acti
   if (!authenticators.some(({ id }) => id === factorId)) {
     return { ok: false, error: "That authenticator isn't on your account." };
   }
-  const other = authenticators.find(({ id }) => id !== factorId);
-  if (!other) {
+  if (authenticators.length < 2) {
     const error =
       "Keep one authenticator to protect your account and computer access. Add a replacement before removing this one.";
     return { ok: false, error };
   }
   const client = await supabase();
-  const problem = await verifyCode(client, code, other.id);
+  const problem = await verifyCode(client, code, (id) => id !== factorId);
   if (problem) return { ok: false, error: problem };
   const { error } = await client.auth.mfa.unenroll({ factorId });
   return error ? refusedBy(error) : { ok: true, message: "Authenticator removed." };

@@ -32,8 +32,8 @@ export function passingClient(): SupabaseClient {
  * The client for the account's rows. It asks for each request who is signed in, so that one serves everybody. That of an
  * `owner` fails once somebody else is: what began before may still be at work.
  */
-export const accountRows = (owner = ""): SupabaseClient =>
-  processWide(`account-rows ${owner}`, () => {
+export const accountRows = (owner = "", patience = 10_000): SupabaseClient =>
+  processWide(`account-rows ${owner} ${patience}`, () => {
     const { url, key } = supabaseConfig();
     return createClient(url, key, {
       // The client for signing in would ask without the user once a sign-in can't be renewed: for an empty plan.
@@ -46,7 +46,7 @@ export const accountRows = (owner = ""): SupabaseClient =>
         if (owner && data.session.user.id !== owner) throw new NotSignedIn();
         return data.session.access_token;
       },
-      db: { retry: false, timeout: 10_000 },
+      db: { retry: false, timeout: patience },
       global: { fetch: sendClean },
     });
   });

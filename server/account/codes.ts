@@ -1,5 +1,4 @@
 import type { SupabaseClient } from "@supabase/supabase-js";
-import { byText } from "../domain/text.ts";
 import { type AuthState, readAuthState } from "./connection.ts";
 import { isPassing, reasonOf } from "./refusals.ts";
 import { timeHere } from "./service-clock.ts";
@@ -14,20 +13,20 @@ export const STEP_UP_REFUSED =
   "That needs a code from an authenticator you had before this sign-in. If you added one just now, sign out and in again, then try again.";
 
 /**
- * Why the code isn't accepted, or null: then the sign-in has passed its second step just now. Without a `factorId` it
- * may be any authenticator's of the account.
+ * Why the code isn't accepted, or null: then the sign-in has passed its second step just now. It may be that of any
+ * authenticator that `counts`.
  */
 export async function verifyCode(
   { auth }: SupabaseClient,
   typed: string,
-  factorId = "",
+  counts = (_id: string) => true,
 ): Promise<string | null> {
   const code = typed.replace(/\s/g, "");
   if (!/^\d{6}$/.test(code)) return "Enter the 6-digit code from your authenticator app.";
   const state = await readAuthState();
-  const authenticators = (state?.factors ?? [])
-    .filter(({ id, factor_type }) => factor_type === "totp" && (!factorId || id === factorId))
-    .sort((one, other) => byText(one.created_at, other.created_at));
+  // A right code that was entered elsewhere ends whatever still waits for its own.
+  if (!state) return "This sign-in has ended meanwhile. Sign in again.";
+  const authenticators = state.factors.filter(({ id, factor_type }) => factor_type === "totp" && counts(id));
 
   let problem = "Set up an authenticator app first.";
   for (const { id } of authenticators) {

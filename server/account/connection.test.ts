@@ -10,6 +10,11 @@ beforeEach(() => {
   vi.stubEnv("OMBRISK_DB", join(folder, "planner.db"));
   vi.resetModules();
 });
+vi.mock("next/headers.js", async (actual) => ({
+  ...(await actual<object>()),
+  cookies: async () => ({ getAll: () => [] }),
+}));
+
 afterEach(() => vi.unstubAllEnvs());
 
 test("without a sign-in the desktop works on its own store, and the hosted service refuses", async () => {

@@ -1,4 +1,5 @@
 import { type DeviceConfig, deviceConfig, deviceFor, deviceOfVisitor } from "../device/config.ts";
+import { byText } from "../domain/text.ts";
 import { MODE } from "../process/mode.ts";
 import { oncePerRequest } from "../process/request.ts";
 import { NotSignedIn } from "./not-signed-in.ts";
@@ -38,6 +39,16 @@ const client = () => import("./client.ts");
 
 export const supabase = async () => (await client()).supabase();
 
+/** Whether this computer or browser asked for the e-mail whose link brings this id. */
+export async function isAskedHere(flowId: string | null): Promise<boolean> {
+  if (!flowId) return false;
+  const kept =
+    MODE === "desktop"
+      ? Object.keys(keptSession() ?? {})
+      : (await (await import("next/headers.js")).cookies()).getAll().map(({ name }) => name);
+  return kept.some((name) => name.includes(`-flow-${flowId}-code-verifier`));
+}
+
 /** Who is signed in, read once for each request. */
 export const authState = oncePerRequest(async (): Promise<AuthState | null> => {
   if (MODE === "desktop" && !readSignInFile()) return null;
@@ -54,7 +65,10 @@ function stateOf(user: AuthState["user"], claims: Record<string, unknown>): Auth
     user,
     aal: claims.aal === "aal2" ? "aal2" : "aal1",
     sessionId: typeof claims.session_id === "string" ? claims.session_id : null,
-    factors: verified.filter(({ factor_type: type }) => type === "totp" || type === "webauthn"),
+    // The service puts the one that was used last at another place.
+    factors: verified
+      .filter(({ factor_type: type }) => type === "totp" || type === "webauthn")
+      .sort((one, other) => byText(one.created_at, other.created_at)),
     hasRecoveryCodes: verified.some(({ factor_type: type }) => type === "recovery_code"),
     mfaEnabled: verified.length > 0,
     amr: Array.isArray(claims.amr) ? claims.amr : [],

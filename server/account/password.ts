@@ -32,7 +32,7 @@ export async function sendReset(email: string): Promise<ActionResult> {
 export async function setNewPassword(password: string): Promise<ActionResult> {
   const { amr } = await requirePlannerAccess();
   const earliest = Date.now() / 1000 - RESET_SECONDS;
-  if (!amr.some(({ method, timestamp }) => method === "recovery" && timestamp > earliest)) {
+  if (!amr.some(({ method, timestamp }) => ["recovery", "otp"].includes(method) && timestamp > earliest)) {
     return { ok: false, error: "Change your password in Settings, or ask for a new reset link." };
   }
   const problem = passwordProblem(password);

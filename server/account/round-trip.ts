@@ -1,11 +1,14 @@
 import { MODE } from "../process/mode.ts";
-import { readAuthState, supabase } from "./connection.ts";
+import { isAskedHere, readAuthState, supabase } from "./connection.ts";
+import { isPassing, reasonOf } from "./refusals.ts";
 import { nextStep, rememberNext, safeNext } from "./routing.ts";
 
 /** The page on which the browser learns how it ended. On the desktop it isn't the app's window. */
 const DONE = MODE === "desktop" ? "/auth/done" : "/login";
 
 const LINKS_OF_THE_SIGNED_IN = ["/login/new-password", "/settings/account"];
+
+const ELSEWHERE = "Open the link in the browser where you asked for it, or ask for a new one.";
 
 /** Signs in whoever comes back from Google or opens an e-mailed link; answers where the browser goes on. */
 export async function finishRoundTrip(query: URLSearchParams): Promise<string> {
@@ -15,10 +18,15 @@ export async function finishRoundTrip(query: URLSearchParams): Promise<string> {
   const failed = (why: string) => `${DONE}?error=${encodeURIComponent(why)}`;
 
   const code = query.get("code");
-  if (!code) {
-    const described = query.get("error_description")?.slice(0, 200);
+  /** An e-mail can lead here at once, with the token that the service would have taken for the code. */
+  const token = isRecovery ? query.get("token_hash") : null;
+  if (!code && !token) {
+    // The service also sends an empty one.
+    const described = query.get("error_description")?.slice(0, 200) || undefined;
     if (isGoogle) {
-      if (query.get("error") === "access_denied") return failed("Signing in with Google was cancelled.");
+      // With an `error_code` it was the service that refused, such as a new account where there are to be none.
+      const isCancelled = query.get("error") === "access_denied" && !query.get("error_code");
+      if (isCancelled) return failed("Signing in with Google was cancelled.");
       return failed(described ?? "Google didn't finish signing you in. Try again.");
     }
     if (query.get("error_code") !== "otp_expired") return failed(described ?? "That link is incomplete.");
@@ -31,8 +39,13 @@ export async function finishRoundTrip(query: URLSearchParams): Promise<string> {
 
   const { auth } = await supabase();
   const flowId = query.get("sb_flow_id");
-  const { error } = await auth.exchangeCodeForSession(code, flowId ? { flowId } : undefined);
+  // Somebody else's link would sign this browser in as them. Left alone it still works where it belongs.
+  if (token && !(await isAskedHere(flowId))) return failed(ELSEWHERE);
+  const { error } = token
+    ? await auth.verifyOtp({ token_hash: token, type: "recovery" })
+    : await auth.exchangeCodeForSession(code!, flowId ? { flowId } : undefined);
   if (error) {
+    if (token && isPassing(error)) return failed(reasonOf(error));
     const isForeign = error.code === "pkce_code_verifier_not_found";
     if (isGoogle) {
       return failed(
@@ -42,11 +55,7 @@ export async function finishRoundTrip(query: URLSearchParams): Promise<string> {
       );
     }
     if (isRecovery) {
-      return failed(
-        isForeign
-          ? "Open the link in the browser where you asked for it, or ask for a new one."
-          : "That link has expired or was already used. Ask for a new one.",
-      );
+      return failed(isForeign ? ELSEWHERE : "That link has expired or was already used. Ask for a new one.");
     }
     // Opening the link has confirmed the address all the same.
     return `${DONE}?confirmed=1`;

@@ -1,9 +1,15 @@
-import type { SupabaseClientOptions } from "@supabase/supabase-js";
+import type { AuthError, SupabaseClientOptions } from "@supabase/supabase-js";
+import { MODE } from "../process/mode.ts";
+import { processWide } from "../process/process-wide.ts";
 import { NotSignedIn, UNVERIFIED } from "./not-signed-in.ts";
+import { isTry, tryOnce } from "./tries.ts";
 
 /** The cloud service. Its product addresses end in `.example`, which reaches nobody, until the service exists. */
 export const supabaseConfig = () => ({
-  url: process.env.SUPABASE_URL || "https://cloud.tavrenly.example",
+  // The dashboard also shows it as that of the row interface, and people leave out its beginning.
+  url: (process.env.SUPABASE_URL || "https://cloud.tavrenly.example")
+    .replace(/^(?!\s*https?:\/\/)/i, "https://")
+    .replace(/\/+(rest\/v1\/*)?$/, ""),
   key: process.env.SUPABASE_PUBLISHABLE_KEY || "publishable-key",
 });
 
@@ -43,15 +49,52 @@ export async function inTime<T>(asked: Promise<T>): Promise<T> {
   }
 }
 
+/** What the sign-in service says. Raises when it says nothing: that is no refusal. */
+export async function answerOf<Answer extends { data: unknown; error: AuthError | null }>(
+  asked: Promise<Answer>,
+): Promise<Answer["data"]> {
+  const { data, error } = await inTime(asked);
+  if (error && !(error.status && error.status < 500)) throw new NotSignedIn(UNVERIFIED);
+  return data;
+}
+
 /** What a person asked for may take longer: the service sends some e-mails before it answers. */
 const LONGEST_ANSWER = 10_000;
 
+const SIGNS_IN = /\/auth\/v1\/(token|signup|verify|factors\/.+\/verify)\b/;
+
 /** The client forgets a sign-in whose renewal is refused, but not for a service that is overloaded. */
 const send: typeof fetch = async (address, request) => {
-  const answer = await fetch(address, { ...request, signal: AbortSignal.timeout(LONGEST_ANSWER) });
+  if (String(address).endsWith("/jwks.json")) return signingKeys(address, request);
+  const ask = () => fetch(address, { ...request, signal: AbortSignal.timeout(LONGEST_ANSWER) });
+  const answer = await (MODE === "web" && isTry(String(address)) ? tryOnce(String(address), ask) : ask());
   const isTooEarly = answer.status === 429 && String(address).includes("grant_type=refresh_token");
-  return isTooEarly ? new Response(null, { status: 503 }) : answer;
+  if (isTooEarly) return new Response(null, { status: 503 });
+  if (!answer.ok || !SIGNS_IN.test(String(address))) return answer;
+  // By a clock that is ahead each sign-in would count as expired, and be renewed at every use.
+  const { expires_at: _, ...signIn } = (await answer.json()) as Record<string, unknown>;
+  return Response.json(signIn, answer);
 };
+
+/** In milliseconds. */
+const KEYS_HOLD = 60_000;
+
+/** The keys that sign its tokens. They hardly ever change: those read last hold while the service gives none. */
+async function signingKeys(...[address, request]: Parameters<typeof fetch>): Promise<Response> {
+  const keys = processWide(`signing-keys ${address}`, () => ({ text: "", readAt: 0 }));
+  if (keys.text && Date.now() - keys.readAt < KEYS_HOLD) return new Response(keys.text);
+  // Whoever asks meanwhile goes by the old ones.
+  keys.readAt = Date.now();
+  try {
+    const signal = AbortSignal.timeout(keys.text ? 1000 : LONGEST_ANSWER);
+    const answer = await fetch(address, { ...request, signal });
+    if (answer.ok) keys.text = await answer.text();
+    else if (!keys.text) return answer;
+  } catch (failure) {
+    if (!keys.text) throw failure;
+  }
+  return new Response(keys.text);
+}
 
 /** How the clients for signing in reach the service. */
 export const CLIENT_OPTIONS = {

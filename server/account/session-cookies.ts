@@ -9,4 +9,9 @@ export type RenewedCookie = {
 } & Partial<typeof COOKIE_OPTIONS>;
 
 /** What a request's session cookies say; reading them may renew them. */
-export type WebSession = { signedIn: boolean; cookies: RenewedCookie[]; headers: Record<string, string> };
+export type WebSession = {
+  /** Null while nobody can tell. */
+  signedIn: boolean | null;
+  cookies: RenewedCookie[];
+  headers: Record<string, string>;
+};

@@ -60,7 +60,7 @@ export async function signInWithGoogle(next: string): Promise<ActionResult> {
 
 /** The second step, with an authenticator's code. */
 export async function enterCode(code: string, factorId: string, next: string): Promise<ActionResult> {
-  const problem = await verifyCode(await supabase(), code, factorId);
+  const problem = await verifyCode(await supabase(), code, (id) => !factorId || id === factorId);
   return problem ? { ok: false, error: problem } : goOn(next);
 }
 

@@ -76,11 +76,19 @@ test("a browser's own cookies sign it in to the hosted service, out of reach for
   expect([...browser.cookies]).toEqual([]);
 });
 
-test("a sign-in that is due is renewed at the guard, and one that can't be is none", async () => {
+/** Cookies of a sign-in whose renewal is due. */
+async function keepExpired(change = (token: string) => token) {
   const { session, stored } = await cloud.signIn({ expired: true });
   const [name] = Object.keys(stored);
-  const cookie = `base64-${Buffer.from(JSON.stringify(session)).toString("base64url")}`;
+  const kept = { ...session, access_token: change(session.access_token) };
+  const cookie = `base64-${Buffer.from(JSON.stringify(kept)).toString("base64url")}`;
   browser.cookies.set(`${name}.0`, cookie.slice(0, 1000)).set(`${name}.1`, cookie.slice(1000));
+}
+
+const asked = (what: string) => cloud.requests.filter(({ line }) => line.includes(what)).length;
+
+test("a sign-in that is due is renewed at the guard, and one that can't be is none", async () => {
+  await keepExpired();
   const renewed = await atTheGuard();
   expect(renewed).toMatchObject({ signedIn: true, headers: { Pragma: "no-cache" } });
   expect(renewed.cookies.some(({ name, value }) => name.startsWith("sb-") && value !== "")).toBe(true);
@@ -89,6 +97,47 @@ test("a sign-in that is due is renewed at the guard, and one that can't be is no
   vi.spyOn(console, "warn").mockReturnValue();
   await cloud.database.query("delete from auth.sessions");
   expect((await atTheGuard()).signedIn).toBe(false);
+});
+
+test("made-up cookies are refused without a word to the service", async () => {
+  vi.spyOn(console, "warn").mockReturnValue();
+  await keepExpired((token) =>
+    token.replace(/[^.]+$/, (signature) => signature.split("").reverse().join("")),
+  );
+  const before = asked("refresh_token");
+  expect([(await atTheGuard()).signedIn, asked("refresh_token") - before]).toEqual([false, 0]);
+});
+
+test("while the service is silent nobody can tell who is signed in, and signing out works", async () => {
+  const { authState } = await import("./connection.ts");
+  const { signOut } = await import("./sign-out.ts");
+  await keepExpired();
+  vi.stubEnv("SUPABASE_URL", "http://127.0.0.1:9");
+  try {
+    const [atGuard, state] = await Promise.allSettled([atTheGuard(), authState(), signOut()]);
+    expect(atGuard).toMatchObject({ value: { signedIn: null, cookies: [] } });
+    expect(state).toMatchObject({ reason: { name: "NotSignedIn" } });
+    expect([...browser.cookies]).toEqual([]);
+  } finally {
+    vi.stubEnv("SUPABASE_URL", cloud.url);
+  }
+});
+
+test("after ten wrong tries the host itself refuses a visitor, and nobody else", async () => {
+  const { enterBackupCode, signIn } = await import("./sign-in.ts");
+  const { email } = await cloud.signIn({ email: "vera@example.com" });
+  const from = async (address: string, password: string) => {
+    browser.request = new Headers({ "x-forwarded-for": `made up, ${address}` });
+    return signIn(email, password, "");
+  };
+  const before = asked("grant_type=password");
+  const guesses = Array.from({ length: 30 }, (_, at) => from(`2001:db8::${at}`, "a wrong password"));
+  const refused = (await Promise.all(guesses)).filter(({ error }) => error?.startsWith("Too many tries"));
+  expect([refused.length, asked("grant_type=password") - before]).toEqual([20, 10]);
+  expect((await from("2001:db8:0:0:1:2:3:4", PASSWORD)).ok).toBe(false);
+  for (let times = 0; times < 12; times++) expect((await from("2001:db8:0:1::1", PASSWORD)).ok).toBe(true);
+  browser.request = new Headers({ "x-forwarded-for": "2001:db8::1" });
+  expect((await enterBackupCode("ABCD-EFGH", "")).error).toMatch(/^Too many wrong backup codes/);
 });
 
 test("an e-mailed link works in the browser that asked for it", async () => {

@@ -1,18 +1,55 @@
-import { createServerClient, parseCookieHeader } from "@supabase/ssr";
+import { createPublicKey, type JsonWebKey, verify } from "node:crypto";
+import {
+  type CookieMethodsServer,
+  combineChunks,
+  createServerClient,
+  parseCookieHeader,
+} from "@supabase/ssr";
 import type { SupabaseClient } from "@supabase/supabase-js";
 import { cookies } from "next/headers.js";
 import { tokenOf } from "../device/tokens.ts";
+import { readJson, recordOf } from "../domain/json.ts";
 import { oncePerRequest } from "../process/request.ts";
 import { agentToken } from "./agent-token.ts";
-import { NotSignedIn, UNVERIFIED } from "./not-signed-in.ts";
-import { CLIENT_OPTIONS, inTime, supabaseConfig } from "./service.ts";
+import { isNotSignedIn } from "./not-signed-in.ts";
+import { answerOf, CLIENT_OPTIONS, inTime, supabaseConfig } from "./service.ts";
 import { COOKIE_OPTIONS, type RenewedCookie, type WebSession } from "./session-cookies.ts";
 
-type Cookies = Parameters<typeof createServerClient>[2]["cookies"];
-
-function clientOver(cookies: Cookies): SupabaseClient {
+function clientOver(cookies: CookieMethodsServer): SupabaseClient {
   const { url, key } = supabaseConfig();
-  return createServerClient(url, key, { ...CLIENT_OPTIONS, cookieOptions: COOKIE_OPTIONS, cookies });
+  const { fetch: send } = CLIENT_OPTIONS.global;
+  // Made-up cookies would use up the renewals that the service grants the whole host.
+  const sendGenuine: typeof fetch = async (address, request) => {
+    if (String(address).includes("grant_type=refresh_token")) {
+      const answer = await send(new URL(".well-known/jwks.json", String(address)), {
+        headers: request?.headers,
+      });
+      const { keys } = (await answer.json()) as { keys: SigningKey[] };
+      if (!(await areGenuine((await cookies.getAll()) ?? [], keys))) {
+        return Response.json({ error_code: "refresh_token_not_found", msg: "made up" }, { status: 400 });
+      }
+    }
+    return send(address, request);
+  };
+  const options = { ...CLIENT_OPTIONS, global: { fetch: sendGenuine } };
+  return createServerClient(url, key, { ...options, cookieOptions: COOKIE_OPTIONS, cookies });
+}
+
+type SigningKey = JsonWebKey & { kid: string };
+
+/** Whether one of the keys signed their access token, however long ago. A project that publishes none takes them all. */
+async function areGenuine(cookies: { name: string; value: string }[], keys: SigningKey[]): Promise<boolean> {
+  if (keys.length === 0) return true;
+  const name = `sb-${new URL(supabaseConfig().url).hostname.split(".")[0]}-auth-token`;
+  const kept = await combineChunks(name, (chunk) => cookies.find((cookie) => cookie.name === chunk)?.value);
+  const decode = (text = "") => Buffer.from(text, "base64url");
+  const session = recordOf(readJson(decode(kept?.replace("base64-", "")).toString()));
+  const [header, claims, signature] = String(session?.access_token).split(".");
+  const id = recordOf(readJson(decode(header).toString()))?.kid;
+  const key = keys.find(({ kid }) => kid === id);
+  if (!key) return false;
+  const signer = { key: createPublicKey({ key, format: "jwk" }), dsaEncoding: "ieee-p1363" } as const;
+  return verify("sha256", Buffer.from(`${header}.${claims}`), signer, decode(signature));
 }
 
 /** The client over the cookies of the request that is being answered. */
@@ -31,20 +68,13 @@ export const requestClient = oncePerRequest(async () => {
   });
 });
 
-/** Nobody, when a person's sign-in can't be verified: the guard then asks for a new one. */
+/** The sign-in of an agent's token, or else of the request's cookies. Raises while the service is out of reach. */
 export async function requestSignIn() {
   const token = agentToken();
-  // Told that it isn't signed in, an agent would ask its user to sign in.
-  return token ? verifiedSignIn(token) : verifiedSignIn().catch(() => null);
-}
-
-/** The sign-in of an agent's token, or else of the request's cookies. Raises while the service is out of reach. */
-export async function verifiedSignIn(token?: string) {
   const { auth } = await requestClient();
-  const { data, error } = await inTime(auth.getUser(token));
-  if (error && !(error.status && error.status < 500)) throw new NotSignedIn(UNVERIFIED);
-  const verified = data.user && (await inTime(auth.getClaims(token))).data;
-  return verified && { user: data.user!, claims: verified.claims };
+  const { user } = await answerOf(auth.getUser(token));
+  const verified = user && (await answerOf(auth.getClaims(token)));
+  return verified && { user, claims: verified.claims };
 }
 
 /** Ends the sign-in in this browser, also while the service is out of reach. */
@@ -73,15 +103,16 @@ export async function readWebSession({ headers: given }: Pick<Request, "headers"
   return { signedIn: await areGood(auth.getClaims()), cookies: [...renewed.values()], headers };
 }
 
-const areGood = (claims: ReturnType<SupabaseClient["auth"]["getClaims"]>): Promise<boolean> =>
-  inTime(claims).then(
-    ({ data }) => data !== null,
-    () => false,
+/** Null while nobody can tell. */
+const areGood = (claims: ReturnType<SupabaseClient["auth"]["getClaims"]>): Promise<boolean | null> =>
+  answerOf(claims).then(
+    (data) => data !== null,
+    (failure) => (isNotSignedIn(failure) ? null : false),
   );
 
 /** Whether a person who is signed in sends a request with these headers, or an agent that is. */
 export async function isSignedIn(headers: Headers): Promise<boolean> {
   const token = tokenOf(headers);
-  if (!token) return (await readWebSession({ headers })).signedIn;
-  return areGood(clientOver({ getAll: () => [], setAll() {} }).auth.getClaims(token));
+  if (!token) return (await readWebSession({ headers })).signedIn === true;
+  return (await areGood(clientOver({ getAll: () => [], setAll() {} }).auth.getClaims(token))) === true;
 }

@@ -3,6 +3,11 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 
+vi.mock("next/headers.js", async (actual) => ({
+  ...(await actual<object>()),
+  cookies: async () => ({ getAll: () => [] }),
+}));
+
 afterEach(() => vi.unstubAllEnvs());
 
 test("without an account the planner opens once the user has chosen so, and never on the hosted service", async () => {

@@ -6,6 +6,7 @@ import { errorText } from "../device/failures.ts";
 import { MODE } from "../process/mode.ts";
 import { planInWindow } from "../store/whole-plan/plan-in-use.ts";
 import { stateVersion } from "./data/app-state.ts";
+import { pagePlan } from "./data/page-plan.ts";
 
 /** The sign-in page that stands between the caller and the planner, or none. Routes answer 401 when there is one. */
 export async function signInStep(): Promise<string | null> {
@@ -21,6 +22,8 @@ export async function signInStep(): Promise<string | null> {
 export async function plannerGate(): Promise<void> {
   const step = await orSayWhy(signInStep);
   if (step) redirect(step);
+  // These are never kept: their signs of life don't count as a change.
+  void pagePlan.devices().catch(() => {});
   // Read before the plan: should that change meanwhile, the page finds out that it is old.
   await orSayWhy(stateVersion);
   // A record of the next plan is then refused at worst, never taken for one of this.
@@ -31,7 +34,7 @@ export async function plannerGate(): Promise<void> {
 export const visitor = () => orSayWhy(authState);
 
 /** The framework keeps a failure's message from the browser, but not its digest: the page in its place shows that. */
-async function orSayWhy<T>(read: () => Promise<T>): Promise<T> {
+export async function orSayWhy<T>(read: () => Promise<T>): Promise<T> {
   try {
     return await read();
   } catch (failure) {

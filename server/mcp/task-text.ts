@@ -25,10 +25,9 @@ const RUNS_IN: Record<Surface, string> = {
 
 /** All there is to know about a task, for the agent that works on it. */
 export async function taskText(task: Task): Promise<string> {
-  const [names, edges, tasks, sessions, report] = await Promise.all([
+  const [names, { edges, tasks }, sessions, report] = await Promise.all([
     placeNames(),
-    store.listEdges(),
-    store.listTasks(),
+    neighboursOf(task),
     store.listSessions({ taskId: task.id }),
     store.latestReport(task.id),
   ]);
@@ -64,6 +63,13 @@ export async function taskText(task: Task): Promise<string> {
   ]
     .filter(Boolean)
     .join("\n\n");
+}
+
+async function neighboursOf({ id }: Task) {
+  const all = await store.listEdges();
+  const edges = all.filter(({ fromTaskId, toTaskId }) => fromTaskId === id || toTaskId === id);
+  const ids = new Set(edges.flatMap(({ fromTaskId, toTaskId }) => [fromTaskId, toTaskId]));
+  return { edges, tasks: await store.listTasks({ ids: [...ids] }) };
 }
 
 function facts(task: Task, names: PlaceNames, sessions: readonly Session[]): string {

@@ -43,5 +43,10 @@ export function oncePerRequest<T>(read: () => Promise<T>) {
     answers.set(request, answer);
     return answer;
   }
-  return Object.assign(() => ask(false), { anew: () => ask(true) });
+  /** The request's answer if it has asked before, else one that is for this caller alone. */
+  async function passing(): Promise<T> {
+    const request = await currentRequest();
+    return (request && answers.get(request)) || read();
+  }
+  return Object.assign(() => ask(false), { anew: () => ask(true), passing });
 }

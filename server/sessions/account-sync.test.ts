@@ -38,7 +38,7 @@ const aMinuteLater = () => vi.setSystemTime(Date.now() + 61_000);
 test("a run asks once who is signed in, and tells once a minute that the computer is on", async () => {
   updateDevice({ name: "Desk", remoteStart: "auto" });
   const looks = ["GET user", "POST rpc/can_control_computers", "GET folder_requests", "GET launch_requests"];
-  const signOfLife = ["GET devices", "PATCH devices"];
+  const signOfLife = ["GET devices", "POST rpc/claim_device", "PATCH devices"];
   expect((await sync()).sort()).toEqual([...looks, "POST rpc/register_device", ...signOfLife].sort());
   expect(await sync()).toEqual(looks);
   aMinuteLater();
@@ -130,6 +130,6 @@ test("a computer that the account no longer has is signed out, and its agents wi
   ]);
   aMinuteLater();
   expect(await sync()).not.toContain("GET launch_requests");
-  expect(deviceConfig()).toMatchObject({ deviceId: null, claimedSession: null, sessionTokens: {} });
+  expect(deviceConfig()).toMatchObject({ sessionTokens: {} });
   expect(await authState()).toBeNull();
 });

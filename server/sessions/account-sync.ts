@@ -78,7 +78,7 @@ const RAISED = "P0001";
 /** False when the account knows the computer no more. Without an answer it may still do, and tasks are bound to it. */
 async function isClaimed(deviceId: string): Promise<boolean> {
   try {
-    await store.claimDevice(deviceId);
+    await store.claimDevice(deviceId, deviceConfig().claimedSession);
     return true;
   } catch (failure) {
     if ((failure as { code?: string }).code === RAISED) return false;
@@ -91,6 +91,11 @@ async function giveSignOfLife(deviceId: string, now: number, sent: Sent | null):
   const row = await store.getDevice(deviceId);
   if (!row || row.revokedAt) {
     await forgetThisDevice();
+    return false;
+  }
+  // Whoever signed in with a copy of its data folder while this computer was off has its place now.
+  if (!(await isClaimed(deviceId))) {
+    updateDevice({ deviceId: null });
     return false;
   }
   const name = nameToSend(row, sent?.name);
@@ -127,9 +132,8 @@ function nameToSend(row: Device, before: string | undefined): string | undefined
   return here || undefined;
 }
 
-/** The next sign-in makes it a new computer. */
+/** The next sign-in gives it its place again. */
 async function forgetThisDevice(): Promise<void> {
-  updateDevice({ deviceId: null, claimedSession: null });
   await signOut();
   newsOfEnd().isUnread = true;
 }

@@ -220,7 +220,7 @@ export type StoreFacade = {
   listDevices(): Promise<Device[]>;
   getDevice(deviceId: string): Promise<Device | null>;
   registerDevice(name: string, platform: string): Promise<string>;
-  claimDevice(deviceId: string): Promise<void>;
+  claimDevice(deviceId: string, before: string | null): Promise<void>;
   revokeDevice(deviceId: string): Promise<void>;
   renameDevice(deviceId: string, name: string): Promise<void>;
   setDefaultDevice(deviceId: string): Promise<void>;

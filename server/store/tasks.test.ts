@@ -131,7 +131,7 @@ onBothStores((plan, inAccount) => {
     expect(edge).toMatchObject({ fromTaskId: a, toTaskId: b });
     expect(await store.createEdge(a, b)).toEqual(edge);
     expect(await store.listEdges()).toEqual([edge]);
-    await expect(store.createEdge(a, b + 99)).rejects.toThrow(/foreign key/i);
+    await expect(store.createEdge(a, b + 99)).rejects.toThrow(/foreign key|just been deleted/i);
     await store.deleteEdge(edge!.id);
     expect(await store.listEdges()).toEqual([]);
   });

@@ -68,7 +68,7 @@ test("Only who finished signing in to an account reads its rows, an agent no key
 
   const all = (await tables()).filter((name) => name !== "agent_logins");
   expect(await readable(person)).toEqual(all);
-  const forPersons = ["account_copies", "key_counters", "push_keys", "push_subscriptions"];
+  const forPersons = ["account_copies", "arrivals", "key_counters", "push_keys", "push_subscriptions"];
   expect(await readable(agent)).toEqual(all.filter((name) => !forPersons.includes(name)));
   await expect(person.rows("select data from account_copies")).rejects.toThrow("permission denied");
 
@@ -76,13 +76,14 @@ test("Only who finished signing in to an account reads its rows, an agent no key
   expect(await readable(stranger)).toEqual(["areas"]);
   expect(await stranger.value("select count(*) from areas")).toBe(5);
   const withoutCode = await again({ factor: null });
-  const uninvited = await signIn(database, { user, client: await askForLogin(database) });
+  const uninvited = signIn(database, { user, client: await askForLogin(database) });
+  await expect(uninvited).rejects.toThrow("Nobody allowed this agent.");
   await person.rows("select revoke_agent_login($1)", login);
   const ended = await again();
   await database.query("delete from auth.sessions where id = $1", [ended.session]);
   const past = await again();
   await database.query("update auth.sessions set not_after = now() where id = $1", [past.session]);
-  for (const [name, asker] of Object.entries({ withoutCode, uninvited, agent, ended, past })) {
+  for (const [name, asker] of Object.entries({ withoutCode, agent, ended, past })) {
     expect(await readable(asker), name).toEqual([]);
   }
   await database.transaction(async (tx) => {
@@ -262,10 +263,45 @@ test("An agent stays connected until a person ends it, also when somebody enters
   ]);
   await database.exec("update agent_logins set approved_at = approved_at - interval '11 minutes'");
   expect(await connected()).toEqual([{ client_name: "Claude", claimed: true }]);
-  const late = await signIn(database, { user, client: neverTaken });
-  expect(await late.rows("select id from areas")).toEqual([]);
+  await expect(signIn(database, { user, client: neverTaken })).rejects.toThrow("Nobody allowed this agent.");
 
   await person.rows("select revoke_agent_login($1)", login);
   expect(await agent.rows("select id from areas")).toEqual([]);
   await expect(person.rows("select revoke_agent_login($1)", login)).rejects.toThrow("already disconnected");
+});
+
+test("An agent never becomes its person, and has one sign-in", async () => {
+  const user = await signUp(database);
+  const person = await signIn(database, { user });
+  const { agent, client } = await connect(person, user);
+  const change = (statement: string, ...values: unknown[]) => database.query(statement, [user, ...values]);
+
+  const code = change(
+    "update auth.sessions set aal = 'aal2' where user_id = $1 and oauth_client_id is not null",
+  );
+  await expect(code).rejects.toThrow("Agents enter no codes.");
+  const password = database.transaction(async (tx) => {
+    await tx.query("update auth.users set encrypted_password = 'a' where id = $1", [user]);
+    await tx.query("delete from auth.sessions where user_id = $1 and id <> $2", [user, agent.session]);
+  });
+  await expect(password).rejects.toThrow("Agents set no password.");
+  const profile =
+    "update auth.users set raw_user_meta_data = jsonb_build_object('a', repeat($2, 700)) where id = $1";
+  await change(profile, "a");
+  await expect(change(profile, "<")).rejects.toThrow("That is too long.");
+
+  await database.query(
+    "update auth.oauth_authorizations set authorization_id = 'first' where client_id = $1",
+    [client],
+  );
+  await database.query(
+    `insert into auth.oauth_authorizations (authorization_id, client_id, redirect_uri, scope)
+    values ('second', $1, 'http://localhost:9/back', 'openid')`,
+    [client],
+  );
+  await person.rows("select approve_agent_login('second')");
+  const again = await signIn(database, { user, client });
+  expect(await again.value("select count(*) from areas")).toBe(5);
+  expect(await agent.rows("select id from areas")).toEqual([]);
+  expect(await person.rows("select client_name from connected_agents()")).toHaveLength(1);
 });

@@ -47,7 +47,13 @@ function Authenticators({ account: { mfaEnabled, factors, backupCodes } }: { acc
     >
       {factors.map(({ id, name, added }) => (
         <SettingsRow key={id} label={name}>
-          <span className="min-w-0 flex-1">{t("Added {0}", [added])}</span>
+          <span className="min-w-0 flex-1">
+            {removed?.id === id
+              ? t(
+                  "Takes a code of another authenticator. Devices that signed in with this one have to sign in again.",
+                )
+              : t("Added {0}", [added])}
+          </span>
           {removed?.id === id ? (
             <form
               className="contents"

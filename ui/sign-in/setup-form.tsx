@@ -53,7 +53,11 @@ export function SetupForm({ first, email, next, start, confirm }: Props) {
         onSubmit={(typed) =>
           run(
             () => start(typed("code")),
-            ({ enrollment }) => enrollment && setEnrollment(enrollment),
+            ({ enrollment }) => {
+              if (!enrollment) return;
+              setEnrollment(enrollment);
+              setNote(null);
+            },
           )
         }
         note={note}

@@ -150,7 +150,9 @@ export async function deleteEdgeAction(edgeId: number): Promise<ActionResult> {
 /** Gives the tasks their places in a project's order: the first id gets the first. */
 export async function reorderTasksAction(taskIds: number[]): Promise<ActionResult> {
   if (!Array.isArray(taskIds) || !taskIds.every(Number.isInteger)) return refuse("Invalid task order");
-  const places = new Map((await store.listTasks()).map(({ id, sortOrder }) => [id, sortOrder]));
+  const places = new Map(
+    (await store.listTasks({ ids: taskIds })).map(({ id, sortOrder }) => [id, sortOrder]),
+  );
   const moved = newPlaces(taskIds, (id) => places.get(id)).filter(({ row }) => places.has(row));
   await together(...moved.map(({ row, place }) => ["updateTask", row, { sortOrder: place }] as const));
   return refreshAndAnswer();

@@ -37,6 +37,8 @@ export type ComputersPage = {
   registering: boolean;
   /** Why the account can't have this computer. */
   problem: string | null;
+  /** Whether agents sign in to the hosted planner, and so stay connected when a computer is signed out. */
+  agentsSignIn: boolean;
   /** Where this computer connects its agents; null in web mode. */
   endpoint: Endpoint | null;
   /** When the page was made, in milliseconds. */
@@ -80,6 +82,7 @@ export async function computersPage(): Promise<ComputersPage> {
     account,
     registering: isUnknown && !problem,
     problem,
+    agentsSignIn: cloud,
     endpoint: own && { url: cloud ? cloudMcpUrl() : mcpUrl(), cloud },
     now: Date.now(),
   };

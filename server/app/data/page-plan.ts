@@ -1,3 +1,5 @@
+import type { Task } from "../../domain/types.ts";
+import { MODE } from "../../process/mode.ts";
 import { oncePerRequest } from "../../process/request.ts";
 import { store } from "../../store/facade.ts";
 
@@ -7,12 +9,21 @@ function shared<T>(read: () => Promise<T[]>): () => Promise<T[]> {
   return async () => [...(await once())];
 }
 
+const tasks = shared(() => store.listTasks());
+
 /**
  * What the frame of a page and the page itself both need, read once for them: an account's plan is far away. For pages
  * alone, since an action reads what it has just changed.
  */
 export const pagePlan = {
-  tasks: shared(() => store.listTasks()),
+  tasks,
+  /** Those of an area or a project, or of none. On a host whoever moves between pages reads no frame, and so not all. */
+  async tasksIn(place: Partial<Pick<Task, "areaId" | "projectId">>) {
+    if (MODE === "web") return store.listTasks(place);
+    const isThere = (task: Task) =>
+      Object.entries(place).every(([field, id]) => task[field as keyof typeof place] === id);
+    return (await tasks()).filter(isThere);
+  },
   projects: shared(() => store.listProjects()),
   areas: shared(() => store.listAreas()),
   sessions: shared(() => store.listSessions()),

@@ -129,6 +129,14 @@ test("the hosted service answers under its own name and asks for a sign-in where
   expect(status(await web("/login", nobody, { host: "other.example.com" }))).toBe("passes");
 });
 
+test("while nobody can tell who is signed in, pages say so themselves and anybody can sign out", async () => {
+  vi.stubEnv("OMBRISK_PUBLIC_ORIGIN", "https://plan.example.com");
+  const inDoubt: WebSession = { ...nobody, signedIn: null };
+  const paths = ["/today", "/api/state", "/api/actions/createTaskAction", "/api/actions/signOutAction"];
+  const outcomes = await Promise.all(paths.map(async (path) => status(await web(path, inDoubt))));
+  expect(outcomes).toEqual(["passes", 503, 503, "passes"]);
+});
+
 test("a renewed session reaches the page and the browser, out of reach for scripts", async () => {
   const verdict = await web("/today", signedIn, { cookie: "theme=dark; session=old" });
   if ("answer" in verdict) throw new Error("refused");

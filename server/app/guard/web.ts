@@ -1,3 +1,4 @@
+import { UNVERIFIED } from "../../account/not-signed-in.ts";
 import { COOKIE_OPTIONS, type WebSession } from "../../account/session-cookies.ts";
 import { type Verdict, verdicts } from "./verdict.ts";
 
@@ -6,6 +7,7 @@ const PUBLIC = [
   /^\/login(\/.*)?$/,
   /^\/auth\/.*$/,
   /^\/api\/health$/,
+  /^\/api\/actions\/signOutAction$/,
   /^\/api\/mcp\/?$/,
   /^\/\.well-known\/oauth-(protected-resource|authorization-server)(\/.*)?$/,
   /^\/\.well-known\/openai-apps-challenge$/,
@@ -25,7 +27,10 @@ export async function guardWeb(
   const path = new URL(request.url).pathname;
   const session = await readSession(request);
   if (!session.signedIn && !PUBLIC.some((open) => open.test(path))) {
-    return path.startsWith("/api/")
+    const isApi = path.startsWith("/api/");
+    // A page that can't tell who is signed in says so itself.
+    if (session.signedIn === null) return isApi ? answer(UNVERIFIED, 503) : pass();
+    return isApi
       ? answer(JSON.stringify({ error: "Sign in first" }), 401, { "Content-Type": "application/json" })
       : answer(null, 307, { Location: new URL("/login", request.url).href });
   }

@@ -2,7 +2,7 @@ import { shownName } from "../../domain/text.ts";
 import type { PushSubscription } from "../../domain/types.ts";
 import type { StoreFacade } from "../contract.ts";
 import type { Table } from "../records/table.ts";
-import { cloudClient, isDuplicate, mustSucceed, recordOf, rowOf, rowsOf } from "./frame.ts";
+import { cloudClient, isDuplicate, mustSucceed, planState, recordOf, rowOf, rowsOf } from "./frame.ts";
 
 /** What belongs to the account itself: whom it notifies, the agents it let in, and whether anything changed. */
 
@@ -69,7 +69,5 @@ export const disconnectAgent: StoreFacade["disconnectAgent"] = async (loginId) =
 };
 
 /** Rises whenever the account's data change, on whichever computer. */
-export const stateVersion: StoreFacade["stateVersion"] = async () => {
-  const cloud = await cloudClient();
-  return Number((await rowOf(cloud.from("user_state").select("version").maybeSingle()))?.version ?? 0);
-};
+export const stateVersion: StoreFacade["stateVersion"] = async () =>
+  Number((await planState())?.version ?? 0);

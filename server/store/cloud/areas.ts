@@ -6,7 +6,7 @@ import { MODE } from "../../process/mode.ts";
 import type { StoreFacade } from "../contract.ts";
 import { AREAS, areaChange, areaOf, newArea } from "../records/area.ts";
 import type { Columns } from "../records/table.ts";
-import { cloudClient, isDuplicate, isUuid, mustSucceed, recordOf, rowOf, rowsOf } from "./frame.ts";
+import { allPages, cloudClient, isDuplicate, isUuid, mustSucceed, recordOf, rowOf } from "./frame.ts";
 
 function areaIn(row: Columns): Area {
   const area = recordOf(AREAS, row);
@@ -15,7 +15,7 @@ function areaIn(row: Columns): Area {
 
 export const listAreas: StoreFacade["listAreas"] = async () => {
   const cloud = await cloudClient();
-  return (await rowsOf(cloud.from("areas").select().order("sort").order("id"))).map(areaIn);
+  return (await allPages(() => cloud.from("areas").select().order("sort").order("id"))).map(areaIn);
 };
 
 export const areaPicture: StoreFacade["areaPicture"] = async (areaId) => {

@@ -32,9 +32,9 @@ export const registerDevice: StoreFacade["registerDevice"] = async (name, platfo
   return String(await rowOf(cloud.rpc("register_device", device)));
 };
 
-export const claimDevice: StoreFacade["claimDevice"] = async (deviceId) => {
+export const claimDevice: StoreFacade["claimDevice"] = async (deviceId, before) => {
   const cloud = await cloudClient();
-  await mustSucceed(cloud.rpc("claim_device", { device: deviceId }));
+  await mustSucceed(cloud.rpc("claim_device", { device: deviceId, before }));
 };
 
 export const revokeDevice: StoreFacade["revokeDevice"] = async (deviceId) => {

@@ -6,16 +6,21 @@ import { NO_ANSWER } from "../../account/refusals.ts";
 import { timeHere } from "../../account/service-clock.ts";
 import { isUuid as isSmallUuid } from "../../device/random-id.ts";
 import { MODE } from "../../process/mode.ts";
+import { processWide } from "../../process/process-wide.ts";
+import { oncePerRequest } from "../../process/request.ts";
 import type { Columns, Table } from "../records/table.ts";
 
 /** The client for the account's rows, once it is sure that the caller may use the planner. */
-export async function cloudClient(): Promise<SupabaseClient> {
+export async function cloudClient(patience?: number): Promise<SupabaseClient> {
   // On the hosted service the database's own rules decide.
-  if (MODE === "web") return accountRows();
+  if (MODE === "web") return accountRows("", patience);
   const state = await authState();
   if (!state || !canUsePlanner(state)) throw new NotSignedIn();
-  return accountRows(state.user.id);
+  return accountRows(state.user.id, patience);
 }
+
+/** How long the database may work on a plan as a whole. */
+export const WHOLE_PLAN = 60_000;
 
 /** A request that is sent once somebody waits for it. */
 type Request<Answer> = { throwOnError(): PromiseLike<Answer> };
@@ -54,24 +59,67 @@ export async function countOf(request: Request<{ count: number | null }>): Promi
   return (await answerTo(request)).count ?? 0;
 }
 
+/**
+ * The row that tells of every change in the account. A page asks for it first, and its lists are those of that moment or
+ * later ones: it writes nothing. Whoever may have written asks again for each list.
+ */
+export const planState = oncePerRequest(async () => {
+  const cloud = await cloudClient();
+  // An older database has no `changed`.
+  return rowOf(cloud.from("user_state").select().maybeSingle());
+});
+
 /** As many as the service answers at once. */
 export const CLOUD_PAGE_ROWS = 1000;
 
+type List = () => Request<{ data: unknown }> & {
+  range(from: number, to: number): Request<{ data: unknown }>;
+};
+
 /**
- * All rows of a list of any length. `request` makes its request anew, in an order that leaves no doubt. The longer a
- * list turns out to be, the more pages are read side by side.
+ * All rows of a list of any length. `request` makes its request anew, in an order that leaves no doubt. On a user's own
+ * computer the last rows serve until one of their tables has changed.
  */
-export async function allPages(
-  request: () => Request<{ data: unknown }> & {
-    range(from: number, to: number): Request<{ data: unknown }>;
-  },
-): Promise<Columns[]> {
+export async function allPages(request: List): Promise<Columns[]> {
+  if (MODE === "web") return readPages(request);
+  const { url } = request() as unknown as { url: URL };
+  // Asked for before the rows: these may be newer than it says, never older.
+  const stamp = await stampOf(url);
+  const last = kept.get(url.href);
+  const rows = stamp && last?.stamp === stamp ? last.rows : await readPages(request, last?.rows.length);
+  kept.delete(url.href);
+  if (stamp) kept.set(url.href, { stamp, rows });
+  const [longestAgo] = kept.keys();
+  if (kept.size > MOST_KEPT) kept.delete(longestAgo!);
+  return [...rows];
+}
+
+const kept = processWide("kept-lists", () => new Map<string, { stamp: string; rows: Columns[] }>());
+const MOST_KEPT = 60;
+
+/** Another text once a table that the list reads has changed, or whose sign-in it is. Null while nobody can tell. */
+async function stampOf({ pathname, searchParams }: URL): Promise<string | null> {
+  const auth = await authState();
+  const state = await planState.passing();
+  if (!auth || !state) return null;
+  const tables = [pathname.split("/").at(-1)!, ""];
+  for (const [, table] of searchParams.get("select")!.matchAll(/(\w+)\(/g)) tables.push(table!);
+  const changed = state.changed as Record<string, number> | undefined;
+  const changes = changed ? tables.map((table) => changed[table]) : [`all ${state.version}`];
+  // A sign-in that ends reads empty lists.
+  return [auth.user.id, auth.sessionId, auth.aal, ...changes].join();
+}
+
+/** As many pages side by side as the list had when it was last read, then ever more. */
+async function readPages(request: List, rows = 0): Promise<Columns[]> {
   const pages: Columns[][] = [];
+  let more = 1 + Math.floor(rows / CLOUD_PAGE_ROWS);
   while (pages.every((page) => page.length === CLOUD_PAGE_ROWS)) {
-    const next = Array.from({ length: Math.max(1, pages.length) }, (_, at) => pages.length + at);
+    const next = Array.from({ length: more }, (_, at) => pages.length + at);
     const read = (page: number) =>
       rowsOf(request().range(page * CLOUD_PAGE_ROWS, (page + 1) * CLOUD_PAGE_ROWS - 1));
     pages.push(...(await Promise.all(next.map(read))));
+    more = pages.length;
   }
   return pages.flat();
 }

@@ -24,5 +24,5 @@ const operations: StoreFacade & BatchOperations = {
   ...account,
 };
 
-/** The plan in the signed-in account. It keeps nothing between calls: other computers change it too. */
+/** The plan in the signed-in account. Other computers change it too. */
 export const cloudStore: Store = { ...operations, together: inOrder(operations) };

@@ -18,7 +18,6 @@ import {
   mustSucceed,
   recordOf,
   rowOf,
-  rowsOf,
   WRITES_AT_ONCE,
 } from "./frame.ts";
 
@@ -29,7 +28,7 @@ function projectIn(row: Columns): Project {
 
 export const listProjects: StoreFacade["listProjects"] = async () => {
   const cloud = await cloudClient();
-  return (await rowsOf(cloud.from("projects").select().order("sort").order("id"))).map(projectIn);
+  return (await allPages(() => cloud.from("projects").select().order("sort").order("id"))).map(projectIn);
 };
 
 export const getProject: StoreFacade["getProject"] = async (projectId) => {

@@ -3,11 +3,11 @@ import { DEFAULT_SETTINGS, SETTING_KEYS } from "../../domain/settings.ts";
 import type { Settings } from "../../domain/types.ts";
 import type { StoreFacade } from "../contract.ts";
 import { preferenceColumns } from "../records/preference.ts";
-import { cloudClient, mustSucceed, rowOf, rowsOf } from "./frame.ts";
+import { allPages, cloudClient, mustSucceed, rowOf, rowsOf } from "./frame.ts";
 
 export const getSettings: StoreFacade["getSettings"] = async () => {
   const cloud = await cloudClient();
-  const rows = await rowsOf(cloud.from("settings").select("key, value"));
+  const rows = await allPages(() => cloud.from("settings").select("key, value").order("key"));
   const known = rows.filter(({ key }) => Object.hasOwn(DEFAULT_SETTINGS, String(key)));
   const stored = Object.fromEntries(known.map(({ key, value }) => [key, value]));
   return { ...DEFAULT_SETTINGS, ...stored } as Settings;

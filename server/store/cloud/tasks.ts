@@ -36,6 +36,15 @@ const isPlace = (id: string | null | undefined) => !id || isUuid(id);
 export const listTasks: StoreFacade["listTasks"] = async ({ ids, areaId, projectId } = {}) => {
   if (!isPlace(areaId) || !isPlace(projectId) || ids?.length === 0) return [];
   const cloud = await cloudClient();
+  const byPlace = (a: Task, b: Task) => a.sortOrder - b.sortOrder || a.id - b.id;
+  if (!ids && areaId === undefined && projectId === undefined) {
+    // Joined here: the database would join and sort the whole plan anew for each page.
+    const [tasks, subtasks] = await Promise.all(
+      ["tasks", "subtasks"].map((table) => allPages(() => cloud.from(table).select().order("id"))),
+    );
+    const byTask = Map.groupBy(subtasks!, ({ task_id: id }) => id);
+    return tasks!.map((row) => taskIn({ ...row, subtasks: byTask.get(row.id) ?? [] })).sort(byPlace);
+  }
   const read = (chunk?: number[]) =>
     allPages(() => {
       let tasks = cloud.from("tasks").select(WITH_SUBTASKS);
@@ -43,10 +52,9 @@ export const listTasks: StoreFacade["listTasks"] = async ({ ids, areaId, project
       for (const [column, id] of Object.entries({ area_id: areaId, project_id: projectId })) {
         if (id !== undefined) tasks = id === null ? tasks.is(column, null) : tasks.eq(column, id);
       }
-      return tasks.order("sort_order").order("id");
+      return tasks.order("id");
     });
-  const tasks = (await (ids ? inChunks(ids, read) : read())).map(taskIn);
-  return tasks.sort((a, b) => a.sortOrder - b.sortOrder || a.id - b.id);
+  return (await (ids ? inChunks(ids, read) : read())).map(taskIn).sort(byPlace);
 };
 
 /** Takes an id, also as a text of digits, or a key in any case. */

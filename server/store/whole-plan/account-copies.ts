@@ -3,14 +3,11 @@ import { isUuid } from "../../device/random-id.ts";
 import { toStamp } from "../../domain/dates.ts";
 import type { DataCopy, DataSummary } from "../../domain/types.ts";
 import { inTurn } from "../../process/in-turn.ts";
-import { cloudClient, countOf, mustSucceed, rowsOf } from "../cloud/frame.ts";
+import { cloudClient, countOf, mustSucceed, rowsOf, WHOLE_PLAN } from "../cloud/frame.ts";
 import { emptyPlan, samplePlan } from "../sample-plan.ts";
-import { fillAccount } from "./fill-account.ts";
+import { sendPlan } from "./fill-account.ts";
 
 const GONE = "That copy isn't there any more.";
-
-const BROKEN_OFF =
-  "Tavrenly Cloud stopped answering halfway. Your plan from before is kept: once it answers again, put that copy back in Settings → Data.";
 
 const countIn = async (table: string) => {
   const cloud = await cloudClient();
@@ -38,9 +35,9 @@ export async function accountCopies(): Promise<DataCopy[]> {
 
 /** Starts over with the sample plan or with nothing but the areas. The present plan stays as a copy. */
 export async function resetAccount(reason: "sample" | "empty"): Promise<void> {
-  await oneByOne(() =>
-    replaceAccount(reason, () => fillAccount(reason === "sample" ? sample() : emptyPlan())),
-  );
+  await oneByOne(async () => {
+    await sendPlan(reason === "sample" ? sample() : emptyPlan(), reason);
+  });
 }
 
 /** An account gets none of the sample's done-when items and reports. */
@@ -56,7 +53,7 @@ export async function restoreAccountCopy(id: string): Promise<void> {
 }
 
 async function putBack(id: string): Promise<void> {
-  const cloud = await cloudClient();
+  const cloud = await cloudClient(WHOLE_PLAN);
   await mustSucceed(cloud.rpc("restore_account_copy", { copy_id: id }));
 }
 
@@ -69,30 +66,3 @@ export async function deleteAccountCopy(id: string): Promise<void> {
 /** Two windows may ask for another plan at the same moment: what both fill in would be mixed. */
 export const oneByOne = async <Result>(work: () => Promise<Result>): Promise<Result> =>
   inTurn("account-plan", (await requirePlannerAccess()).user.id, work);
-
-/**
- * Puts another plan in the place of the account's, which stays as a copy: it comes back when `fill` fails. Folders and
- * images on this computer stay as they are, since that plan has the same ids then.
- */
-export async function replaceAccount<Result>(
-  reason: "sample" | "empty",
-  fill: () => Promise<Result>,
-): Promise<Result> {
-  const { id: owner } = (await requirePlannerAccess()).user;
-  const cloud = await cloudClient();
-  await mustSucceed(cloud.rpc("save_account_copy", { reason }));
-  const [copy] = await accountCopies();
-  try {
-    for (const table of ["tasks", "events", "projects", "areas", "key_counters"]) {
-      await mustSucceed(cloud.from(table).delete().eq("user_id", owner));
-    }
-    return await fill();
-  } catch (failure) {
-    await putBack(copy!.id).catch(() => {
-      throw new Error(BROKEN_OFF, { cause: failure });
-    });
-    // What it holds is there again. Whoever tries several times would lose older copies to it.
-    await deleteAccountCopy(copy!.id).catch(() => {});
-    throw failure;
-  }
-}

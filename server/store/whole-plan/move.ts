@@ -3,8 +3,7 @@ import { boundUnder } from "../../device/bindings.ts";
 import { attachmentPath } from "../../device/images.ts";
 import { nowStamp } from "../../domain/dates.ts";
 import { MAX_PREFERENCES, preferenceOf } from "../../domain/preferences.ts";
-import { stateVersion } from "../cloud/account.ts";
-import { CLOUD_PAGE_ROWS, cloudClient, rowsOf } from "../cloud/frame.ts";
+import { CLOUD_PAGE_ROWS, cloudClient, planState, rowsOf } from "../cloud/frame.ts";
 import { takeIn } from "../local/copies.ts";
 import { patiently } from "../local/db.ts";
 import { slugId } from "../local/rows.ts";
@@ -47,14 +46,15 @@ const MOST_READINGS = 5;
 async function readAccount(): Promise<AccountRows> {
   const orders = Object.entries({ ...ORDER, attachments: "place", settings: "key", preferences: "id" });
   for (let reading = 1; ; reading++) {
-    const version = await stateVersion();
+    const before = await planState.anew();
     const tables = await Promise.all(
       orders.map(async ([table, order]) => {
         const rows = await allRows(table, table === "settings" ? "key" : "id");
         return [table, rows.sort(inOrderOf(order))];
       }),
     );
-    if (reading === MOST_READINGS || (await stateVersion()) === version) return Object.fromEntries(tables);
+    if (reading === MOST_READINGS || (await planState.anew())?.version === before?.version)
+      return Object.fromEntries(tables);
   }
 }
 

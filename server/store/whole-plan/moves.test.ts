@@ -135,17 +135,13 @@ test("an import that breaks off leaves the account and the folders as they were,
   await activeDevice();
   const [before, device] = [await seen(), deviceConfig()];
 
-  account.cloud.failNext("POST /rest/v1/edges", { message: "The disk is full." });
+  account.cloud.failNext("POST /rest/v1/arrivals", { message: "The disk is full." });
   await expect(importLegacy()).rejects.toThrow("The disk is full.");
-  expect(await seen()).toEqual(before);
-  expect((await dataCopies()).map(({ reason }) => reason)).toEqual(["restore"]);
-
-  account.cloud.failNext("POST /rest/v1/preferences");
-  account.cloud.failNext("POST /rest/v1/rpc/restore_account_copy");
-  await expect(importLegacy()).rejects.toThrow("put that copy back in Settings → Data");
-  await restoreCopy((await dataCopies())[0]!.id);
-  expect(await seen()).toEqual(before);
   expect(deviceConfig()).toBe(device);
+  account.cloud.failNext("POST /rest/v1/rpc/take_in");
+  await expect(importLegacy()).rejects.toThrow("Internal error");
+  expect(await seen()).toEqual(before);
+  expect(await dataCopies()).toEqual([]);
 
   await importLegacy();
   const [copy] = await dataCopies();
@@ -160,14 +156,16 @@ test("nothing of a plan on its way into one account gets into that of somebody w
   const moving = asOneRequest(importLegacy);
   const { requests } = account.cloud;
   const from = requests.length;
-  await vi.waitUntil(() => requests.slice(from).some(({ line }) => line.startsWith("POST /rest/v1/areas")), {
-    interval: 1,
-  });
+  await vi.waitUntil(
+    () => requests.slice(from).some(({ line }) => line.startsWith("POST /rest/v1/arrivals")),
+    {
+      interval: 1,
+    },
+  );
   await signIn("gil");
-  await expect(moving).rejects.toThrow("put that copy back in Settings → Data");
+  await expect(moving).rejects.toThrow();
   expect(await dataSummary()).toEqual({ areas: 5, projects: 0, tasks: 0, events: 0 });
   await signIn("fay");
-  await restoreCopy((await dataCopies())[0]!.id);
   expect(await dataSummary()).toEqual({ areas: 5, projects: 0, tasks: 0, events: 0 });
 });
 

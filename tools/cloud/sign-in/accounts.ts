@@ -61,7 +61,7 @@ export async function changePassword(tx: Transaction, signIn: SignIn, body: Reco
   );
   const { rows } = await tx.query<Account & { forgotten: boolean }>(
     `select *, exists (
-        select from auth.mfa_amr_claims where session_id = $2 and authentication_method = 'recovery'
+        select from auth.mfa_amr_claims where session_id = $2 and authentication_method in ('recovery', 'otp')
       ) as forgotten
       from auth.users where id = $1`,
     [signIn.user_id, signIn.id],

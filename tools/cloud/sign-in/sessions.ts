@@ -10,6 +10,7 @@ export type Method =
   | "password"
   | "oauth"
   | "recovery"
+  | "otp"
   | "email/signup"
   | "totp"
   | "mfa/recovery_code"

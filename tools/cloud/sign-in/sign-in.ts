@@ -61,6 +61,13 @@ const ROUTES: Record<string, (context: Context) => Promise<Answer> | Answer> = {
     if (traveller) await confirmAddress(tx, traveller.userId);
     return trips.back(traveller, query.get("redirect_to"));
   },
+  /** The same for an e-mail that leads to the planner itself, which then brings the link's token. */
+  "POST verify": async ({ tx, tokens, trips, body }) => {
+    const traveller = trips.opened(body.token_hash ?? null);
+    if (!traveller) throw new Refusal(403, "otp_expired", "Email link is invalid or has expired");
+    await confirmAddress(tx, traveller.userId);
+    return ok(await sessionAnswer(tx, tokens, (await beginSession(tx, traveller.userId, "otp")).id));
+  },
   "GET authorize": async ({ tx, trips, query }) => {
     const { id } = (await accountOf(tx, GOOGLE_PERSON)) ?? (await createAccount(tx, GOOGLE_PERSON, null));
     await confirmAddress(tx, id);

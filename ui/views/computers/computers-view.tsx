@@ -17,7 +17,7 @@ import { ComputerCard } from "./computer-card.tsx";
 /** The user's computers: their agents, and those agents' sessions that run or wait. */
 export function ComputersView({ page }: { page: ComputersPage }) {
   const t = useTranslation();
-  const { computers, hereId, account, registering, problem, endpoint } = page;
+  const { computers, hereId, account, registering, problem, endpoint, agentsSignIn } = page;
   const now = useClock(30_000, page.now);
   const action = useAction();
   const [leaving, setLeaving] = useState<Computer | null>(null);
@@ -69,6 +69,7 @@ export function ComputersView({ page }: { page: ComputersPage }) {
         <SignOutDialog
           computer={leaving}
           isHere={leaving.id === hereId}
+          agentsSignIn={agentsSignIn}
           onCancel={() => setLeaving(null)}
           onConfirm={() => {
             setLeaving(null);
@@ -112,9 +113,15 @@ function NoComputers() {
   );
 }
 
-type SignOutProps = { computer: Computer; isHere: boolean; onConfirm: () => void; onCancel: () => void };
+type SignOutProps = {
+  computer: Computer;
+  isHere: boolean;
+  agentsSignIn: boolean;
+  onConfirm: () => void;
+  onCancel: () => void;
+};
 
-function SignOutDialog({ computer: { name, isDefault }, isHere, ...rest }: SignOutProps) {
+function SignOutDialog({ computer: { name, isDefault }, isHere, agentsSignIn, ...rest }: SignOutProps) {
   const t = useTranslation();
   return (
     <ConfirmDialog
@@ -131,6 +138,8 @@ function SignOutDialog({ computer: { name, isDefault }, isHere, ...rest }: SignO
             "Its session ends at once: it can't read or change anything in your account from now on, and requests waiting for it are canceled. Within a minute it notices, and its agents lose access to Tavrenly.{0} To use it again, sign in there.",
             [isDefault ? t(" It stops being your default computer.") : ""],
           )}
+      {agentsSignIn &&
+        ` ${t("Agents connected to Tavrenly Cloud stay connected: Settings → MCP server disconnects them.")}`}
     </ConfirmDialog>
   );
 }

@@ -5,12 +5,13 @@ import { sentence } from "../../../../ui/shell/sentence.tsx";
 import { AuthShell } from "../../../../ui/sign-in/auth-shell.tsx";
 import { ConsentForm } from "../../../../ui/sign-in/consent-form.tsx";
 import { PANEL_TITLE, Panel } from "../../../../ui/sign-in/panel.tsx";
-import { authState, computerAccessProblem, supabase } from "../../../account/connection.ts";
+import { computerAccessProblem, supabase } from "../../../account/connection.ts";
 import { isLoopbackCallback, isRequestId, returnPlace } from "../../../account/return-address.ts";
 import { nextStep, withNext } from "../../../account/routing.ts";
-import { cloudMcpUrl } from "../../../account/service.ts";
+import { answerOf, cloudMcpUrl } from "../../../account/service.ts";
 import { shownName } from "../../../domain/text.ts";
 import { MODE } from "../../../process/mode.ts";
+import { orSayWhy, visitor } from "../../gate.ts";
 import type { Query } from "../../query.ts";
 import { getTranslation } from "../../translation.ts";
 
@@ -24,11 +25,7 @@ const COMMAND = "key whitespace-normal text-fg2";
 /** Where people let an agent into their account. The sign-in service sends the browser here when one asks. */
 export default async function ConsentPage({ searchParams }: { searchParams: Query<"authorization_id"> }) {
   if (MODE !== "web") notFound();
-  const [t, state, { authorization_id: id }] = await Promise.all([
-    getTranslation(),
-    authState(),
-    searchParams,
-  ]);
+  const [t, state, { authorization_id: id }] = await Promise.all([getTranslation(), visitor(), searchParams]);
   if (!isRequestId(id)) {
     return (
       <Notice note={t("Connect an agent to Tavrenly.")} title={t("That link isn't complete")}>
@@ -39,7 +36,8 @@ export default async function ConsentPage({ searchParams }: { searchParams: Quer
   const step = nextStep(state);
   if (step) redirect(withNext(step, `/oauth/consent?authorization_id=${id}`));
 
-  const { data: request } = await (await supabase()).auth.oauth.getAuthorizationDetails(id);
+  const { oauth } = (await supabase()).auth;
+  const request = await orSayWhy(() => answerOf(oauth.getAuthorizationDetails(id)));
   if (!request) {
     return (
       <Notice note={t("Connect an agent to Tavrenly.")} title={t("This request has expired")}>

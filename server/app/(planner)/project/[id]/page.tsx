@@ -6,7 +6,6 @@ import { pack } from "../../../../../ui/shell/packed.ts";
 import { TaskList } from "../../../../../ui/tasks/task-list.tsx";
 import { fmtShort } from "../../../../domain/date-words.ts";
 import { addUse, agentUseShort, hasUse, NO_USE, sessionUse } from "../../../../domain/usage.ts";
-import { store } from "../../../../store/facade.ts";
 import { pagePlan } from "../../../data/page-plan.ts";
 import { groupByStatus, listData, relatedGroup } from "../../../data/task-lists.ts";
 import { plannerGate } from "../../../gate.ts";
@@ -17,13 +16,14 @@ type Props = { params: Promise<{ id: string }> };
 
 export default async function ProjectPage({ params }: Props) {
   await plannerGate();
-  const project = await store.getProject((await params).id);
+  const { id: asked } = await params;
+  const project = (await pagePlan.projects()).find(({ id }) => id === asked);
   if (!project) redirect("/projects");
   const [t, areas, tasks, areaTasks, sessions] = await Promise.all([
     getTranslation(),
     pagePlan.areas(),
-    store.listTasks({ projectId: project.id }),
-    store.listTasks({ areaId: project.areaId }),
+    pagePlan.tasksIn({ projectId: project.id }),
+    pagePlan.tasksIn({ areaId: project.areaId }),
     pagePlan.sessions(),
   ]);
   const area = areas.find(({ id }) => id === project.areaId);

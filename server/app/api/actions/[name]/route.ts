@@ -1,5 +1,5 @@
 import { computerAccessProblem } from "../../../../account/connection.ts";
-import { isNotSignedIn } from "../../../../account/not-signed-in.ts";
+import { isNotSignedIn, UNVERIFIED } from "../../../../account/not-signed-in.ts";
 import { errorText } from "../../../../device/failures.ts";
 import { planInWindow } from "../../../../store/whole-plan/plan-in-use.ts";
 import { guardAction, refuse, requireDesktopWindow } from "../../../actions/guard.ts";
@@ -45,7 +45,10 @@ export async function POST(request: Request, { params }: { params: Promise<{ nam
     if (access) return Response.json(refuse(access));
     return Response.json((await action(...given)) ?? null);
   } catch (failure) {
-    if (isNotSignedIn(failure)) return fail(401, errorText(failure));
+    if (isNotSignedIn(failure)) {
+      const why = errorText(failure);
+      return fail(why === UNVERIFIED ? 503 : 401, why);
+    }
     console.error(`[ombrisk] ${name} failed`, failure);
     return fail(500, errorText(failure));
   }

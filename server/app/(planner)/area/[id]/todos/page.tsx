@@ -3,7 +3,6 @@ import { AreaMark } from "../../../../../../ui/shell/icons.tsx";
 import { pack } from "../../../../../../ui/shell/packed.ts";
 import { TaskList } from "../../../../../../ui/tasks/task-list.tsx";
 import { isOpenTask } from "../../../../../domain/counts.ts";
-import { store } from "../../../../../store/facade.ts";
 import { pagePlan } from "../../../../data/page-plan.ts";
 import { groupByStatus, listData } from "../../../../data/task-lists.ts";
 import { plannerGate } from "../../../../gate.ts";
@@ -18,7 +17,7 @@ export default async function TodosPage({ params }: Props) {
   const [t, areas, tasks] = await Promise.all([
     getTranslation(),
     pagePlan.areas(),
-    store.listTasks({ areaId: id, projectId: null }),
+    pagePlan.tasksIn({ areaId: id, projectId: null }),
   ]);
   const area = areas.find((one) => one.id === id);
   if (!area) redirect("/projects");
