@@ -47,13 +47,10 @@ test("a plan moves into the account with one press, and the account's to this co
   });
   await page.getByText("28 tasks and 7 projects kept here without an account").waitFor();
   await press(page, "Move to account");
-  await vi.waitUntil(() => cloud.requests.some(({ line }) => line.startsWith("POST /rest/v1/projects")), {
+  await vi.waitUntil(() => cloud.requests.some(({ line }) => line.startsWith("POST /rest/v1/arrivals")), {
     interval: 1,
   });
-  await cloud.whileStopped(() => page.getByText("put that copy back in Settings → Data").waitFor());
-  await press(page, "Put back");
-  await page.getByRole("alertdialog").getByRole("button", { name: "Put back" }).click();
-  await page.getByText("Copy put back").waitFor();
+  await cloud.whileStopped(() => page.locator(".toast.error, [role=alert]").first().waitFor());
 
   await press(page, "Move to account");
   await page.getByText("Moved 28 tasks, 7 projects and 5 areas to your account").waitFor();

@@ -44,7 +44,7 @@ export async function isAskedHere(flowId: string | null): Promise<boolean> {
   if (!flowId) return false;
   const kept =
     MODE === "desktop"
-      ? Object.keys(keptSession() ?? {})
+      ? Object.keys(readSignInFile() ?? {})
       : (await (await import("next/headers.js")).cookies()).getAll().map(({ name }) => name);
   return kept.some((name) => name.includes(`-flow-${flowId}-code-verifier`));
 }
