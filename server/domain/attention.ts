@@ -129,20 +129,16 @@ function isRestart({ kind, text }: SessionEvent): boolean {
   return kind === "changes_requested" || (kind === "resumed" && isReopened(text));
 }
 
-const ENDED_BY_YOU = "You marked it finished";
-
-export const endedByYouText = (summary: string) => (summary ? `${ENDED_BY_YOU}: ${summary}` : ENDED_BY_YOU);
+export const endedByYouText = (summary: string) =>
+  summary ? `You marked it finished: ${summary}` : "You marked it finished";
 
 /** The user may end the work in the agent's place. */
 export const endedByYou = ({ kind, text }: Pick<SessionEvent, "kind" | "text">) =>
-  kind === "finished" && text.startsWith(ENDED_BY_YOU);
+  kind === "finished" && text.startsWith(endedByYouText(""));
 
-const IN_TERMINAL = "in its terminal";
-
-export const permissionThereText = (agent: string) => `${agent} asks for your permission ${IN_TERMINAL}`;
-
-/** Whether the event itself says that the agent is answered in its terminal. */
-export const namesTerminal = ({ text }: Pick<SessionEvent, "text">) => text.endsWith(IN_TERMINAL);
+/** For a permission of which only the agent's terminal says what it is for. */
+export const permissionThereText = /* translated */ (agent: string) =>
+  `${agent} asks for your permission in its terminal`;
 
 export function eventLine(event: Pick<SessionEvent, "kind" | "text">, language: Language = "en"): string {
   const { kind, text } = event;

@@ -1,6 +1,6 @@
 import { useEffect, useId, useState } from "react";
 import { AGENT_LABEL } from "../../server/domain/agents.ts";
-import { namesTerminal } from "../../server/domain/attention.ts";
+import { permissionThereText } from "../../server/domain/attention.ts";
 import type { Agent, AppState, Session, SessionEvent } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
@@ -41,7 +41,7 @@ export function AskCard({ session, attention }: CardProps) {
   const isAskedThere =
     session.surface === "terminal" &&
     (attention?.kind === "permission" || attention?.kind === "question") &&
-    !namesTerminal(attention) &&
+    attention.text !== permissionThereText(AGENT_LABEL[session.agent]) &&
     !asked &&
     attention.text !== answered;
   return (
