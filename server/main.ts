@@ -1,6 +1,8 @@
-import { createServer } from "node:http";
+import { once } from "node:events";
+import { createServer, type RequestListener } from "node:http";
 import type { AddressInfo } from "node:net";
 import { checkSettings } from "./check-settings.ts";
+import { listenToBrowsers } from "./listen.ts";
 import { giveBackMemory } from "./process/memory.ts";
 import { stop } from "./process/stop.ts";
 import { withoutStrangersBody, withoutStrangersUpload } from "./strangers.ts";
@@ -20,33 +22,37 @@ const host = isHosted ? process.env.HOSTNAME || "0.0.0.0" : "127.0.0.1";
 Object.assign(process.env, { NODE_ENV: dev ? "development" : "production", NEXT_TELEMETRY_DISABLED: "1" });
 const { default: next } = await import("next");
 
+const { promise: prepared, resolve: begin } = Promise.withResolvers<RequestListener>();
 const server = createServer(async (request, response) => {
-  await prepared;
+  const handle = await prepared;
   // On this computer an answer is sent sooner than it is compressed. To a phone it isn't.
   if (!isHosted) delete request.headers["accept-encoding"];
   // The framework would call its own plain port by "https".
   else delete request.headers["x-forwarded-proto"];
   handle(isHosted ? await withoutStrangersUpload(request) : withoutStrangersBody(request), response);
 });
-server.once("error", async (error: NodeJS.ErrnoException) => {
-  if (error.code === "EADDRINUSE" && (await alreadyRuns())) process.exit(0);
-  if (error.code === "EADDRINUSE") console.error(`Another program answers on port ${process.env.PORT}.`);
-  else if (error.code === "EACCES") console.error(`The system keeps port ${process.env.PORT} for itself.`);
-  else throw error;
-  console.error("Set PORT to a free one.");
-  process.exit(1);
-});
 
 process.env.PORT ||= PORT_BY_HAND;
-await new Promise<void>((listening) => server.listen(Number(process.env.PORT), host, listening));
+try {
+  const wanted = Number(process.env.PORT);
+  if (startedByHand()) await listenToBrowsers(server, wanted);
+  else await once(server.listen(wanted, host), "listening");
+} catch (failure) {
+  const { code } = failure as NodeJS.ErrnoException;
+  if (code === "EADDRINUSE" && (await alreadyRuns())) process.exit(0);
+  if (code === "EADDRINUSE") console.error(`Another program answers on port ${process.env.PORT}.`);
+  else if (code === "EACCES") console.error(`The system keeps port ${process.env.PORT} for itself.`);
+  else throw failure;
+  console.error("Set PORT to a free one.");
+  process.exit(1);
+}
 // The agents that this server starts read its address from here; PORT=0 takes any free port.
 const { port } = server.address() as AddressInfo;
 process.env.PORT = String(port);
 
 const app = next({ dev, dir: import.meta.dirname, hostname: host, port, httpServer: server });
-const handle = app.getRequestHandler();
-const prepared = app.prepare();
-await prepared;
+await app.prepare();
+begin(app.getRequestHandler());
 // By hand, the address that unlocks a browser has been printed: another one would lead to a refusal.
 if (!startedByHand()) console.log(`Tavrenly listens on http://${host}:${port}`);
 

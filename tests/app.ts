@@ -96,7 +96,9 @@ export async function startApp({
   });
   servers.add(server);
 
-  const url = await addressOf(server);
+  const site = await addressOf(server);
+  // Only browsers find their way to the host that is printed for them.
+  const url = `http://127.0.0.1:${new URL(site).port}`;
   const key = env?.OMBRISK_UI_SECRET ?? readFileSync(join(data, "ui-key"), "utf8");
 
   /** A request as the planner's own window sends it. */
@@ -108,7 +110,10 @@ export async function startApp({
   };
 
   return {
+    /** Where programs reach it. */
     url,
+    /** Where browsers open it. */
+    site,
     key,
     folder,
     request,
@@ -119,9 +124,9 @@ export async function startApp({
       { theme = "dark", language = "en", width = 1280, height = 800 }: WindowOptions = {},
     ) {
       browser ??= launchBrowser();
-      const cookie = { domain: "127.0.0.1", path: "/", expires: -1, secure: false };
+      const cookie = { domain: new URL(site).hostname, path: "/", expires: -1, secure: false };
       const context = await (await browser).newContext({
-        baseURL: url,
+        baseURL: site,
         viewport: { width, height },
         storageState: {
           cookies: [
@@ -132,7 +137,7 @@ export async function startApp({
           origins:
             theme === "dark"
               ? []
-              : [{ origin: url, localStorage: [{ name: "tavrenly-theme", value: theme }] }],
+              : [{ origin: site, localStorage: [{ name: "tavrenly-theme", value: theme }] }],
         },
         reducedMotion: "reduce",
       });

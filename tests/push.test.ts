@@ -174,7 +174,7 @@ test("a browser in which notifications are turned on shows them, a click opens t
   await protocol.send("ServiceWorker.enable");
   const registrationId = await registered;
   const push = (data: string) =>
-    protocol.send("ServiceWorker.deliverPushMessage", { origin: laptop.url, registrationId, data });
+    protocol.send("ServiceWorker.deliverPushMessage", { origin: laptop.site, registrationId, data });
   const [worker] = context.serviceWorkers();
   /** What is shown once this has been pushed, by when the worker may have heard of the page's language. */
   const shownAfter = (told: string | object) =>
@@ -184,7 +184,7 @@ test("a browser in which notifications are turned on shows them, a click opens t
     });
   const about = { tag: "session-1", path: "/sessions?s=0123456789abcdef" };
   await shownAfter({ title: "WRK-1 is waiting for you", ...about }).toEqual(["WRK-1 is waiting for you"]);
-  await context.addCookies([{ name: "tn_language", value: "pl", url: laptop.url }]);
+  await context.addCookies([{ name: "tn_language", value: "pl", url: laptop.site }]);
   await page.reload();
   await shownAfter({ title: "WRK-1 asks for your permission", ...about }).toEqual(["WRK-1 prosi o zgodę"]);
 
@@ -193,10 +193,10 @@ test("a browser in which notifications are turned on shows them, a click opens t
       dispatchEvent(new NotificationEvent("notificationclick", { notification }));
     })`);
   await click();
-  await page.waitForURL(laptop.url + about.path);
+  await page.waitForURL(laptop.site + about.path);
   await shownAfter({ title: "Elsewhere", tag: "session-1", path: "//example.org" }).toEqual(["Elsewhere"]);
   await click();
-  await page.waitForURL(`${laptop.url}/sessions`);
+  await page.waitForURL(`${laptop.site}/sessions`);
   await shownAfter("not ours").toContain("Tavrenly");
 
   const ended = Promise.withResolvers<void>();

@@ -1,7 +1,8 @@
 import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdtempSync, readFileSync, writeFileSync } from "node:fs";
-import { get, request } from "node:http";
+import { createServer, get, request } from "node:http";
+import type { AddressInfo } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { beforeAll, expect, test } from "vitest";
@@ -20,6 +21,36 @@ test("the address for the first visit unlocks a browser, and nothing else does",
   expect([unlocked.status, unlocked.headers.get("location")]).toEqual([307, "/today"]);
   const cookie = unlocked.headers.getSetCookie()[0]!.split(";")[0]!;
   expect((await fetch(`${app.url}/today`, { headers: { cookie } })).status).not.toBe(401);
+});
+
+test("a browser that is unlocked gives its key to no other server on this computer", async () => {
+  const heard: (string | undefined)[] = [];
+  const preview = createServer(({ headers }, response) => {
+    heard.push(headers.cookie);
+    response.end();
+  });
+  await once(preview.listen(0, "127.0.0.1"), "listening");
+  const page = await app.open("/auth/done");
+  await page.context().clearCookies();
+  await page.goto(`/unlock?key=${app.key}`);
+  await page.goto(`http://127.0.0.1:${(preview.address() as AddressInfo).port}`);
+  expect(new Set(heard)).toEqual(new Set([undefined]));
+  preview.close();
+  await page.goto("/today");
+  expect(new URL(page.url()).origin).toBe(app.site);
+
+  // Browsers ask there first.
+  const beside = createServer().listen(Number(new URL(app.url).port), "::1");
+  await expect(once(beside, "listening")).rejects.toThrow();
+});
+
+test("a sign-in ends in the language of the planner's window", async () => {
+  const language = async (path: string, cookie = "") =>
+    /<html lang="(..)"/.exec(await (await fetch(app.url + path, { headers: { cookie } })).text())?.[1];
+  expect(await language("/login", `tn_ui=${app.key}; tn_language=pl`)).toBe("pl");
+  expect(await language("/auth/done")).toBe("pl");
+  expect(await language("/login", `tn_ui=${app.key}`)).toBe("en");
+  expect(await language("/auth/done")).toBe("en");
 });
 
 test("a request reaches the guard with its host and path as they were sent", async () => {

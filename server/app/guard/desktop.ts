@@ -1,5 +1,5 @@
 import { type Verdict, verdicts } from "./verdict.ts";
-import { isUiKey, presentedKey, startedByApp, UI_COOKIE, uiKey } from "./window-key.ts";
+import { browserHost, isUiKey, presentedKey, startedByApp, UI_COOKIE, uiKey } from "./window-key.ts";
 
 const LOOPBACK = ["127.0.0.1", "localhost", "[::1]"];
 
@@ -33,7 +33,8 @@ export function guardDesktop(request: Request): Verdict {
   const host = request.headers.get("host") ?? "";
 
   // A foreign site can name a host of its own that leads here, so the address alone proves nothing.
-  if (!LOOPBACK.includes(host.replace(/:\d+$/, "").toLowerCase())) {
+  const name = host.replace(/:\d+$/, "").toLowerCase();
+  if (!LOOPBACK.includes(name) && (startedByApp() || name !== browserHost())) {
     return answer("Tavrenly only answers on 127.0.0.1", 403);
   }
 

@@ -7,7 +7,7 @@ import { isPrivate } from "../../device/private.testing.ts";
 import { guardDesktop } from "./desktop.ts";
 import type { Verdict } from "./verdict.ts";
 import { guardWeb } from "./web.ts";
-import { isUiKey, uiKey } from "./window-key.ts";
+import { browserHost, isUiKey, uiKey } from "./window-key.ts";
 
 const KEY = "0123456789abcdef0123456789abcdef";
 let folder: string;
@@ -77,6 +77,16 @@ test("a server started by hand keeps its key in a file, and one address gives it
   expect(unlocked.answer.headers.get("set-cookie")).toBe(`tn_ui=${key}; Path=/; HttpOnly; SameSite=Strict`);
   expect(status(guardDesktop(request("/unlock?key=wrong")))).toBe(403);
   expect(status(guardDesktop(request("/unlock")))).toBe(403);
+
+  const host = `${browserHost().toUpperCase()}:4320`;
+  expect(status(guardDesktop(request("/api/health", { host })))).toBe("passes");
+  expect(status(guardDesktop(request("/api/health", { host: `x${host}` })))).toBe(403);
+  vi.stubEnv("OMBRISK_UI_SECRET", KEY);
+  const ofApp = `${browserHost()}:4320`;
+  expect(status(guardDesktop(request("/api/health", { host: ofApp }))), "the app has its own window").toBe(
+    403,
+  );
+  vi.stubEnv("OMBRISK_UI_SECRET", "");
 
   writeFileSync(file, "too short");
   expect(isUiKey(key)).toBe(false);

@@ -45,6 +45,16 @@ export function isUiKey(presented: string | null | undefined): boolean {
 /** Shows who knows the window key that this server knows it too, without telling the key. */
 export const proofFor = (nonce: string) => createHmac("sha256", uiKey()).update(nonce).digest("hex");
 
+/**
+ * The host under which a browser opens the planner of a server started by hand. It leads to this computer by itself, and
+ * only who is told the key learns it: browsers send the key's cookie to every port of a host, whatever answers there.
+ */
+export function browserHost(): string {
+  // By another hash than the proofs, which anybody may ask for.
+  const name = createHmac("sha512", uiKey()).update("host").digest("hex").slice(0, 16);
+  return `tavrenly-${name}.localhost`;
+}
+
 /** The key that a request carries. A cookie is looked at first and decides alone, even when it is wrong. */
 export function presentedKey(headers: Headers): string | null {
   const cookie = /(?:^|;)\s*tn_ui=([^;]*)/.exec(headers.get("cookie") ?? "");
