@@ -2,6 +2,7 @@ import { appendFileSync, mkdirSync, readFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { parseArgs } from "node:util";
+import { noteOpen } from "./claude-agents.ts";
 import { runHook } from "./hooks.ts";
 import { work } from "./session.ts";
 
@@ -43,6 +44,7 @@ export async function converse(args: string[]): Promise<void> {
   );
   const transcript = join(folder, `${id}.jsonl`);
   mkdirSync(folder, { recursive: true });
+  noteOpen(id, values.name);
 
   await work({
     agent: "claude",

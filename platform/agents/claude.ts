@@ -1,5 +1,6 @@
 import { createInterface } from "node:readline";
 import { prepared, record } from "../record.ts";
+import { openConversations } from "./claude-agents.ts";
 import { changeServers } from "./claude-mcp.ts";
 import { converse } from "./claude-session.ts";
 
@@ -31,7 +32,8 @@ else if (first === "-p") {
     console.log(JSON.stringify({ type: "system", subtype: "hook_started" }));
     console.log(JSON.stringify({ type: "control_response", response }));
   }
-} else if (first === "mcp") {
+} else if (first === "agents") console.log(JSON.stringify(openConversations(), null, 2));
+else if (first === "mcp") {
   if (answers.refuses) {
     console.error(`\n${answers.refuses} ${process.argv.slice(3).join(" ")}`);
     process.exitCode = 1;

@@ -117,6 +117,15 @@ export const isStart = ({ kind }: Pick<SessionEvent, "kind">) => STARTS.includes
 export const isAttached = (events: readonly SessionEvent[]) =>
   events.findLast((event) => isStart(event) || event.kind === "attached")?.kind === "attached";
 
+/** Whether the session's agent was last opened in a terminal. */
+export function isInTerminal(
+  { surface }: Pick<Session, "surface">,
+  events: readonly SessionEvent[],
+): boolean {
+  const start = events.findLast(isStart);
+  return start?.kind === "resumed" ? isRestart(start) : surface === "terminal";
+}
+
 // Sentences by which events are known again. Stored plans hold them: a reworded one is known beside the one before it.
 
 /** The terminal is a new one for a session that still counts as running in another. */

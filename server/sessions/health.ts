@@ -18,6 +18,7 @@ import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
 import { passOnAnswers, withdrawLostHolds } from "./asks.ts";
 import { type Found, findCodexTurns, type Observation } from "./codex-turns.ts";
+import { lookAtAgents } from "./living.ts";
 import { restingConversations } from "./outside.ts";
 import { type HookSignal, recordSignal } from "./signals.ts";
 
@@ -52,6 +53,7 @@ export async function checkSessions(): Promise<boolean> {
   await withdrawLostHolds(ids);
   const events = await store.sessionEventsFor(ids);
   await passOnAnswers(sessions, events);
+  await lookAtAgents(sessions, events);
   const startOf = (session: Session) => startedAt(session, events[session.id] ?? []);
   const inCodex = sessions.filter(({ agent, surface }) => agent === "codex" && surface === "terminal");
   const found =
@@ -82,8 +84,10 @@ async function followAttached(sessions: readonly Session[]): Promise<void> {
   for (const { id } of sessions) looks.set(id, now);
   for (const { id, agent, surface, cliSessionId } of sessions) {
     const rests = cliSessionId === null ? undefined : resting.get(cliSessionId);
+    if (rests === undefined) continue;
     const waits = attentionOf(await store.sessionEvents(id)) !== null;
-    if (rests === undefined || rests === waits) continue;
+    const session = await store.getSession(id);
+    if (rests === waits || !session || !isLiveSession(session)) continue;
     const name = AGENT_LABEL[agent];
     const place = surface === "desktop" ? `the ${APP_LABEL[agent]}` : "its terminal";
     await (rests

@@ -1,4 +1,5 @@
 import { addressOf, bodyOf, hookCaller, nothing } from "../../../../../sessions/hook-request.ts";
+import { followToNext } from "../../../../../sessions/living.ts";
 import { noteEnded } from "../../../../../sessions/signals.ts";
 
 /** Claude Code also tells of these, and goes on in the same terminal. */
@@ -9,10 +10,9 @@ export async function POST(request: Request, { params }: { params: Promise<{ id:
   const sessionId = address && (await hookCaller(request));
   if (!sessionId) return nothing();
   const { reason } = (await bodyOf(request, 65_536)) ?? {};
-  if (!GOES_ON.includes(String(reason))) {
-    await noteEnded(sessionId, address.hookedId).catch((failure) =>
-      console.error("[ombrisk] session end", failure),
-    );
-  }
+  const log = (failure: unknown) => console.error("[ombrisk] session end", failure);
+  // It only goes on once it has this answer.
+  if (GOES_ON.includes(String(reason))) followToNext(sessionId).catch(log);
+  else await noteEnded(sessionId, address.hookedId).catch(log);
   return nothing();
 }

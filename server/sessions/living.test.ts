@@ -1,0 +1,138 @@
+import Database from "better-sqlite3";
+import { beforeEach, expect, test, vi } from "vitest";
+import type { Agent, EventKind } from "../domain/types.ts";
+import { store } from "../store/facade.ts";
+import { agentsComputer } from "./agents-computer.testing.ts";
+import { checkSessions } from "./health.ts";
+
+const START = Date.parse("2026-03-05T10:00:00Z");
+const later = (seconds: number) => vi.setSystemTime(START + seconds * 1000);
+const conversation = (number: number) => `0f0e0d0c-0b0a-4908-8706-0000000000${number}`;
+
+let computer: ReturnType<typeof agentsComputer>;
+beforeEach(() => {
+  computer = agentsComputer();
+  vi.useFakeTimers({ toFake: ["Date"], now: START });
+  return () => vi.useRealTimers();
+});
+
+/** A session whose agent was heard and has the conversation of that number. */
+async function newSession(agent: Agent, number: number, kinds: EventKind[] = ["picked_up"]) {
+  const cliSessionId = conversation(number);
+  const { id: taskId, key } = await store.createTask({ title: "Task" });
+  const { id } = await store.createSession({ taskId, agent, cliSessionId, status: "running" });
+  for (const kind of ["started", ...kinds] as const) await store.addSessionEvent(id, kind, "Text");
+  begins(agent, number);
+  return { id, key, number };
+}
+
+function begins(agent: Agent, number: number): void {
+  const id = conversation(number);
+  if (agent === "claude") computer.write(`claude/projects/-shop/${id}.jsonl`, { cwd: "/shop" });
+  else {
+    const start = { type: "session_meta", payload: { id, cwd: "/shop" } };
+    computer.write(`codex/sessions/2026/03/05/rollout-1-${id}.jsonl`, start);
+  }
+}
+
+/** Has Claude Code list a program as open, until it is given the number of one that never ran. */
+const opens = (number: number, name: string, status = "idle", program = number, pid = process.pid) =>
+  computer.write(`claude/sessions/${program}.json`, {
+    ...{ pid, startedAt: program, name, status, sessionId: conversation(number) },
+  });
+
+const stateOf = async ({ id }: { id: string }) => {
+  const session = (await store.getSession(id))!;
+  const last = (await store.sessionEvents(id)).at(-1)!;
+  return [session.status, Number(session.cliSessionId?.slice(-2)), last.kind];
+};
+
+test("Claude Code that ended without a word is told of, and followed where it goes on", async () => {
+  const [killed, open, cleared, silent, elsewhere] = [
+    await newSession("claude", 11),
+    await newSession("claude", 12),
+    await newSession("claude", 13),
+    await newSession("claude", 14, ["setup"]),
+    await newSession("claude", 15),
+  ];
+  const inApp = await newSession("claude", 16);
+  await store.addSessionEvent(inApp.id, "resumed", "Opened in the Claude app");
+  await store.addSessionEvent(inApp.id, "waiting");
+  await store.updateSession(elsewhere.id, { cliSessionId: conversation(99) });
+  opens(11, "", "busy", 11, 2 ** 30);
+  opens(12, "A name of the user's");
+  opens(23, `${cleared.key} Task`);
+
+  later(80);
+  await checkSessions();
+  expect(await stateOf(killed)).toEqual(["running", 11, "picked_up"]);
+  later(91);
+  await checkSessions();
+  expect(await Promise.all([killed, open, cleared, silent, elsewhere, inApp].map(stateOf))).toEqual([
+    ["closed", 11, "ended"],
+    ["running", 12, "waiting"],
+    ["running", 23, "waiting"],
+    ["running", 14, "setup"],
+    ["running", 99, "picked_up"],
+    ["running", 16, "waiting"],
+  ]);
+
+  // The same program goes on with a conversation that has another name.
+  opens(33, "Another name", "idle", 23);
+  opens(12, "", "idle", 12, 2 ** 30);
+  later(120);
+  await checkSessions();
+  expect(await stateOf(open)).toEqual(["running", 12, "waiting"]);
+  later(152);
+  await checkSessions();
+  expect([await stateOf(open), await stateOf(cleared)]).toEqual([
+    ["closed", 12, "ended"],
+    ["running", 33, "waiting"],
+  ]);
+});
+
+test("what Claude Code waits for is learnt from its list where no hook tells", async () => {
+  const cases = [
+    [["permission"], "busy", "working"],
+    [["permission"], "waiting", "permission"],
+    [["permission"], "idle", "waiting"],
+    [["working"], "shell", "waiting"],
+    [["question"], "idle", "question"],
+  ] as const;
+  const sessions = [];
+  for (const [at, [kinds, status]] of cases.entries()) {
+    sessions.push(await newSession("claude", 10 + at, [...kinds]));
+    opens(10 + at, "", status);
+  }
+  later(91);
+  await checkSessions();
+  const kinds = (await Promise.all(sessions.map(stateOf))).map(([, , kind]) => kind);
+  expect(kinds).toEqual(cases.map(([, , kind]) => kind));
+});
+
+test("Codex has ended once nothing locks its conversation", async () => {
+  const lock = (number: number) => {
+    const file = new Database(computer.write(`codex/thread-writer-locks/${conversation(number)}.lock`, ""));
+    file.exec("BEGIN EXCLUSIVE");
+    return file;
+  };
+  const [open, killed, left] = [
+    await newSession("codex", 11),
+    await newSession("codex", 12),
+    await newSession("codex", 13),
+  ];
+  const states = async (seconds: number) => {
+    later(seconds);
+    await checkSessions();
+    return (await Promise.all([open, killed, left].map(stateOf))).map(([status]) => status);
+  };
+  // Earlier versions lock nothing.
+  expect(await states(100)).toEqual(["running", "running", "running"]);
+  const locks = [lock(11), lock(12), lock(24)];
+  locks[1]!.close();
+  expect(await states(200)).toEqual(["running", "closed", "running"]);
+  // The conversation that might have been begun in the place of the third is another one's.
+  begins("codex", 24);
+  expect(await states(300)).toEqual(["running", "closed", "closed"]);
+  for (const file of locks) file.close();
+});

@@ -1,0 +1,123 @@
+import { setTimeout } from "node:timers/promises";
+import { conversationFolder } from "../agents/conversations.ts";
+import { isOpenInCodex, type OpenConversation, openInClaude } from "../agents/open-conversations.ts";
+import { attentionOf, isInTerminal, isNeutralEvent, isStart, QUIET_MS } from "../domain/attention.ts";
+import { momentOf } from "../domain/dates.ts";
+import { isLiveSession } from "../domain/sessions.ts";
+import type { Session, SessionEvent } from "../domain/types.ts";
+import { processWide } from "../process/process-wide.ts";
+import { store } from "../store/facade.ts";
+import { holdsPermission } from "./asks.ts";
+import { attachedConversations } from "./outside.ts";
+import { noteAgentActivity, noteEnded, recordSignal } from "./signals.ts";
+
+// An agent whose program was killed, or ended while no planner ran, tells nobody.
+
+const MINUTE = 60_000;
+
+const looks = processWide("agent-looks", () => ({
+  at: 0,
+  /** The programs in which the sessions' agents were last seen: Claude Code may go on there with another conversation. */
+  programs: new Map<string, string>(),
+}));
+
+/** Asking the agents takes them half a second: once a minute is enough, and once a new one may be judged. */
+export async function lookAtAgents(
+  sessions: readonly Session[],
+  events: Readonly<Record<string, SessionEvent[]>>,
+): Promise<void> {
+  const now = Date.now();
+  const judged = sessions.filter((session) => mayJudge(session, events[session.id] ?? [], now));
+  const isNew = (session: Session) => !mayJudge(session, events[session.id] ?? [], looks.at);
+  if (judged.length === 0 || (Math.abs(now - looks.at) < MINUTE && !judged.some(isNew))) return;
+  looks.at = now;
+  await lookAt(judged);
+}
+
+/**
+ * Whether an agent that can't be found has ended. One that hasn't been heard since its start may stand at a question
+ * that comes before its conversation.
+ */
+function mayJudge(session: Session, events: readonly SessionEvent[], now: number): boolean {
+  const start = events.findLastIndex(isStart);
+  const startedAt = momentOf(events[start]?.at ?? session.startedAt);
+  const isHeard = session.cliSessionId && events.slice(start + 1).some(({ kind }) => kind !== "setup");
+  return Boolean(isHeard) && now - startedAt >= QUIET_MS && isInTerminal(session, events);
+}
+
+async function lookAt(sessions: readonly Session[]): Promise<void> {
+  const asked = Date.now();
+  const open = sessions.some(({ agent }) => agent === "claude") ? await openInClaude() : null;
+  for (const { id } of sessions) {
+    // It may have gone on meanwhile, or have been opened anew.
+    const session = await store.getSession(id);
+    const events = await store.sessionEvents(id);
+    if (!session?.cliSessionId || !isLiveSession(session) || !mayJudge(session, events, asked)) continue;
+    if (session.agent === "codex") {
+      if ((await isOpenInCodex(session.cliSessionId)) === false) await end(session);
+    } else if (open) {
+      const own = await ownIn(open, session);
+      if (!own) await end(session);
+      else {
+        await goOnWith(session, own);
+        await noteStatus(session, events, own.status, asked);
+      }
+    }
+  }
+}
+
+/**
+ * Where Claude Code goes on with the session. In its terminal the user may begin another conversation or send this one
+ * to the background, which then has another program, but begins with the task's key as before.
+ */
+async function ownIn(
+  open: readonly OpenConversation[],
+  { id, taskId, cliSessionId }: Session,
+): Promise<OpenConversation | undefined> {
+  const own =
+    open.find(({ conversation }) => conversation === cliSessionId) ??
+    open.find(({ program }) => program === looks.programs.get(id));
+  if (own) return own;
+  const task = await store.getTask(taskId);
+  const known = await attachedConversations();
+  return open.find(({ conversation, name }) => !known.has(conversation) && name.startsWith(`${task?.key} `));
+}
+
+async function goOnWith({ id, cliSessionId }: Session, { program, conversation }: OpenConversation) {
+  looks.programs.set(id, program);
+  if (conversation === cliSessionId) return;
+  await recordSignal({ sessionId: id, hookedId: id, kind: "start", payload: { session_id: conversation } });
+}
+
+/** No hook tells of a permission given to an agent in the background, nor of a turn stopped before its first word. */
+async function noteStatus({ id }: Session, events: SessionEvent[], status: string, asked: number) {
+  const last = events.findLast(({ kind }) => !isNeutralEvent(kind));
+  // Events only name a second.
+  if (!last || momentOf(last.at) + 1000 > asked) return;
+  const attention = attentionOf(events)?.kind;
+  if (status === "busy" && attention === "permission" && !holdsPermission(id)) await noteAgentActivity(id);
+  const waits = status === "idle" || status === "shell";
+  if (waits && (!attention || attention === "permission" || attention === "input")) {
+    await recordSignal({ sessionId: id, hookedId: id, kind: "stop", payload: {} });
+  }
+}
+
+/** Only of conversations that the agent keeps here does it tell whether they are open. */
+async function end({ id, agent, cliSessionId, usage }: Session): Promise<void> {
+  for (const conversation of [cliSessionId, ...Object.keys(usage?.conversations ?? {})]) {
+    if (await conversationFolder(agent, conversation)) return noteEnded(id, id);
+  }
+}
+
+/** Has the session follow Claude Code to another conversation, which begins a moment after the one before has ended. */
+export async function followToNext(sessionId: string): Promise<void> {
+  for (let looks = 0; looks < 5; looks++) {
+    await setTimeout(500);
+    const session = await store.getSession(sessionId);
+    const open = session && isLiveSession(session) ? await openInClaude() : null;
+    const own = open && (await ownIn(open, session!));
+    if (!own) return;
+    await goOnWith(session!, own);
+    if (own.conversation !== session!.cliSessionId) return;
+  }
+}
