@@ -108,9 +108,10 @@ test("a drag reaches the hidden weekend and the first hours, also below many tas
   const hours = (await page.locator(".scroll", { has: day(sunday) }).boundingBox())!;
   const above = (await page.locator(`[data-drop="allday"][data-day="${monday}"]`).boundingBox())!;
   await drag(page.getByRole("button", { name: "Call home" }), [hours.x + hours.width - 30, 500]);
-  const nudge = (y: number) => page.mouse.move(hours.x + hours.width - 30, y, { steps: 2 });
+  const nudge = (y: number) => page.mouse.move(hours.x + hours.width - 8, y, { steps: 2 });
   for (let move = 0; move < 30; move++) await nudge(500 + (move % 2));
-  for (let move = 0; move < 60; move++) await nudge(above.y + above.height + 10 + (move % 2));
+  for (let move = 0; move < 60; move++) await nudge(above.y + above.height - 4 + (move % 2));
+  await page.mouse.move(hours.x + hours.width - 30, above.y + above.height + 10, { steps: 3 });
   await page.mouse.up();
   await page.getByText(`is planned for ${fmtDay(sunday)} at 00:00`).waitFor();
 });

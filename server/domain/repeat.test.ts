@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { nextRepeatDate } from "./repeat.ts";
+import { dueAfterRepeat, nextRepeatDate } from "./repeat.ts";
 import type { Repeat } from "./types.ts";
 
 test("a task comes back on its next date after today", () => {
@@ -17,4 +17,10 @@ test("a task comes back on its next date after today", () => {
   for (const [repeat, base, today, next] of cases) {
     expect([base, today, nextRepeatDate(repeat, base, today)]).toEqual([base, today, next]);
   }
+});
+
+test("a due date moves with the planned one, in months where it repeats monthly", () => {
+  expect(dueAfterRepeat("month", "2026-02-03", "2026-01-28", "2026-02-28")).toBe("2026-03-03");
+  expect(dueAfterRepeat("month", "2026-12-31", "2026-12-28", "2027-02-28")).toBe("2027-02-28");
+  expect(dueAfterRepeat("week", "2026-02-03", "2026-01-28", "2026-02-11")).toBe("2026-02-17");
 });

@@ -1,5 +1,6 @@
 import { addMonths } from "date-fns/addMonths";
-import { addDaysStr, parseLocal, toDateStr, workDayOf } from "./dates.ts";
+import { differenceInCalendarMonths } from "date-fns/differenceInCalendarMonths";
+import { addDaysStr, dayDiff, parseLocal, toDateStr, workDayOf } from "./dates.ts";
 import type { Repeat } from "./types.ts";
 
 export const REPEATS: readonly Repeat[] = ["day", "weekday", "week", "month"];
@@ -30,4 +31,11 @@ function step(repeat: Repeat, date: string): string {
   if (repeat === "week") return addDaysStr(date, 7);
   const next = addDaysStr(date, 1);
   return repeat === "weekday" && workDayOf(next) > 5 ? step(repeat, next) : next;
+}
+
+/** The day on which a task is due that was planned for `from` and comes back on `to`. Rent stays due on the 3rd. */
+export function dueAfterRepeat(repeat: Repeat, due: string, from: string, to: string): string {
+  if (repeat !== "month") return addDaysStr(due, dayDiff(from, to));
+  const months = differenceInCalendarMonths(parseLocal(to), parseLocal(from));
+  return toDateStr(addMonths(parseLocal(due), months));
 }

@@ -47,9 +47,12 @@ test("a repeating task comes back once, with its details and its dates moved ali
     plannedDate: null,
     dueDate: "2026-03-11",
   });
+  expect(
+    await finished({ repeat: "month", plannedDate: "2026-02-28", dueDate: "2026-03-03T12:00" }),
+  ).toMatchObject({ plannedDate: "2026-03-28", dueDate: "2026-04-03T12:00" });
   expect(await finished({ repeat: "day" })).toMatchObject({ plannedDate: "2026-03-06", dueDate: null });
   expect(await finished({ status: "canceled" })).toBeNull();
-  expect(await store.listTasks()).toHaveLength(7);
+  expect(await store.listTasks()).toHaveLength(9);
 });
 
 test("a task is done together with its next occurrence, or not at all", async () => {

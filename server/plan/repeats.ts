@@ -1,6 +1,6 @@
 import { authState } from "../account/connection.ts";
-import { addDaysStr, dateOnly, dayDiff, todayStr } from "../domain/dates.ts";
-import { nextRepeatDate } from "../domain/repeat.ts";
+import { dateOnly, todayStr } from "../domain/dates.ts";
+import { dueAfterRepeat, nextRepeatDate } from "../domain/repeat.ts";
 import type { Task } from "../domain/types.ts";
 import { inTurn } from "../process/in-turn.ts";
 import type { TaskInput, TaskPatch, Write } from "../store/contract.ts";
@@ -70,6 +70,7 @@ function nextOccurrence(task: Task, changes: readonly Write[] = []): TaskInput |
     subtasks: titlesAfter(changes, task),
     plannedDate: plannedDate || !dueDate ? date : null,
     plannedTime: plannedDate && task.plannedTime,
-    dueDate: dueDate && addDaysStr(dueDate, dayDiff(base, date)) + dueDate.slice(10),
+    dueDate:
+      dueDate && (plannedDate ? dueAfterRepeat(task.repeat, dueDate, base, date) : date) + dueDate.slice(10),
   };
 }

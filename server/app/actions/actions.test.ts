@@ -60,6 +60,9 @@ test("a due date that was moved by some days moves as many from where an agent h
     message: `${key} is now due ${fmtDay("2026-12-22")}`,
   });
   expect(await store.getTask(id)).toMatchObject({ dueDate: "2026-12-22T15:00" });
+  // The end of an overdue bar is today, not its due time.
+  await actions.updateTaskAction(id, { dueDate: "2026-12-24" }, { dueDate: "2026-12-22T15:00" });
+  expect(await store.getTask(id)).toMatchObject({ dueDate: "2026-12-24" });
 });
 
 test("a text for a task of the plan before isn't saved in the one that has its number now", async () => {

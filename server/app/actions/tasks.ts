@@ -36,9 +36,13 @@ export async function createTaskAction(input: TaskInput): Promise<ActionResult> 
 
 type Began = Partial<Pick<Task, "createdAt" | "dueDate" | "description" | "labels" | "doneWhen">>;
 
-/** A due date that was moved by some days moves the one that is stored by now by as many. Its time stays. */
+/**
+ * A due date that was moved by some days moves the one that is stored by now by as many. Its time stays, unless the
+ * user has left it behind.
+ */
 function movedDue(chosen: string, from: string, stored: string): string {
-  return addDaysStr(stored, dayDiff(from, chosen)) + stored.slice(10);
+  const isDayAlone = chosen.length < from.length;
+  return addDaysStr(stored, dayDiff(from, chosen)) + (isDayAlone ? "" : stored.slice(10));
 }
 
 /** The patch with what an agent or another window changed since the user began. */

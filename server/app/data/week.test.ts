@@ -68,7 +68,8 @@ test("the week gets its own tasks, then the first of those without a place", () 
   expect(found.tasks.map(({ id }) => id)).toEqual([1, 2, 6, 9, 7, 5]);
   expect(found.toPlace).toEqual({ ids: [7, 6, 2, 5], total: 4 });
 
-  const many = Array.from({ length: 120 }, (_, id) => task(id));
+  // The last one is due in the week and sent anyway.
+  const many = Array.from({ length: 120 }, (_, id) => task(id, id === 119 ? { dueDate: days[2]! } : {}));
   const { toPlace } = weekTasks(many, null, [], days, today);
-  expect([toPlace.ids.length, toPlace.total]).toEqual([80, 120]);
+  expect([toPlace.ids.length, toPlace.ids.at(-1), toPlace.total]).toEqual([81, 119, 120]);
 });

@@ -26,7 +26,7 @@ export type WeekData = {
   plan: WeekPlan | null;
   runs: SessionRun[];
   tasks: Task[];
-  /** Open tasks without a day: the first of them, and how many there are. */
+  /** Open tasks without a day: those that are among `tasks`, the most urgent first, and how many there are. */
   toPlace: { ids: number[]; total: number };
   rules: Settings;
   ctx: TaskContext;
@@ -105,9 +105,10 @@ export function weekTasks(
         (task.plannedDate === null || task.plannedDate < today),
     )
     .sort(byReadiness);
-  const sent = waiting.slice(0, SENT_TO_PLACE);
+  const shown = new Set([...ofWeek, ...waiting.slice(0, SENT_TO_PLACE)]);
+  const sent = waiting.filter((task) => shown.has(task));
   return {
-    tasks: [...new Set([...ofWeek, ...sent])],
+    tasks: [...shown],
     toPlace: { ids: sent.map(({ id }) => id), total: waiting.length },
   };
 }

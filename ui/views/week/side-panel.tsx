@@ -69,7 +69,7 @@ function TasksToPlace({ toPlace, heldBack, landing, ...row }: PanelProps) {
   const words = wordsOf(filter);
   const shown = toPlace.filter((task) => hasWords(task, words));
   return (
-    <div data-drop="list" className={cx("panel-body", landing && "drop-into")}>
+    <div data-drop="list" className={cx("panel-body max-md:flex-none", landing && "drop-into")}>
       {/* As high with either text, so that the list doesn't move under the pointer. */}
       <p className="min-h-9 text-caption text-mut leading-4.5">
         {landing
@@ -143,7 +143,7 @@ function PlanExplained({ week, places, tasks, now, showsPlan, onShowPlan, onPres
   const refresh = useRefresh();
   const { plan, current, rules } = week;
   return (
-    <div className="panel-body">
+    <div className="panel-body max-md:flex-none">
       <div className="mb-2 flex items-center gap-2 text-control">
         <span className="flex-1">{t("Show auto-planned blocks")}</span>
         <Switch on={showsPlan} onChange={onShowPlan} label={t("Show auto-planned blocks")} />

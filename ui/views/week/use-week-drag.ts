@@ -39,15 +39,11 @@ export function useWeekDrag({ tasks, save, scrollers, heads }: DragOptions): [We
       // An agent may change the task meanwhile.
       const gripNow = () => gripOn(latest.current.find(({ id }) => id === held.task.id) ?? held.task, held);
       let drop: Drop | null = null;
-      let last = press.clientX;
+      const scrollOn = scrollers.map(({ current }) => edgeScroller(current!, heads.current!, press, held));
       startDrag(press, {
         cursor: held.mode === "move" ? "grabbing" : "ns-resize",
         onMove({ clientX: x, clientY: y }) {
-          for (const { current } of scrollers) {
-            scrollNear(current!, y, heads.current!.offsetHeight);
-            if (held.mode === "move") scrollSideways(current!, x, x - last);
-          }
-          last = x;
+          for (const scroll of scrollOn) scroll(x, y);
           const grip = gripNow();
           drop = dropAt(grip, x, y);
           setDrag({ grip, drop, x, y });
@@ -69,19 +65,42 @@ export function useWeekDrag({ tasks, save, scrollers, heads }: DragOptions): [We
 }
 
 const STEP = 14;
+/** Below the hours and right of them lies nothing that the pointer could go onto. */
+const LAST = 12;
 
-/** Some of the hours scroll too, below what sticks above them: on the days' heads a drop would lose the hour. */
-function scrollNear(element: HTMLElement, y: number, headsHeight: number) {
-  const { top, bottom } = element.getBoundingClientRect();
-  if (y < top + Math.max(90, headsHeight + 26)) element.scrollTop -= STEP;
-  else if (y > bottom - 40) element.scrollTop += STEP;
-}
+/**
+ * Scrolls a step at each move of the pointer once it lingers past the hours in sight, and on while it stays near that
+ * edge. Short of it people aim at the first and the last of them, and on the way there they sweep over an edge.
+ */
+function edgeScroller(element: HTMLElement, heads: HTMLElement, press: Press, { mode, origin }: Grip) {
+  // What comes from the list beside the week comes in over an edge.
+  let wasOverHours = origin !== null;
+  const trail = Array.from({ length: 6 }, () => ({ x: press.clientX, y: press.clientY }));
+  const scrolls = { up: false, down: false, left: false, right: false };
 
-/** Not for a task that comes in over an edge, from the list beside the week. */
-function scrollSideways(element: HTMLElement, x: number, way: number) {
-  const { left, right } = element.getBoundingClientRect();
-  if (x > left && x < left + HOURS_WIDTH + 40 && way <= 0) element.scrollLeft -= STEP;
-  else if (x < right && x > right - 40 && way >= 0) element.scrollLeft += STEP;
+  return (x: number, y: number) => {
+    const { left, top, right, bottom } = element.getBoundingClientRect();
+    const firstDay = left + HOURS_WIDTH;
+    const firstHour = top + Math.max(LAST, heads.offsetHeight);
+    wasOverHours ||= x > firstDay && x < right - LAST && y > firstHour && y < bottom - LAST;
+    const before = trail.shift()!;
+    trail.push({ x, y });
+    const [across, down] = [x - before.x, y - before.y];
+    const lingers = wasOverHours && Math.hypot(across, down) < 12;
+
+    /** `way` is how far the pointer goes towards the edge: who turns back to the hours has found theirs. */
+    function scrollsOn(edge: keyof typeof scrolls, way: number, isNear: boolean, isPast: boolean): boolean {
+      const turnsBack = way < -2;
+      scrolls[edge] = isNear && (scrolls[edge] || (isPast && lingers && !turnsBack));
+      return scrolls[edge] && !turnsBack;
+    }
+    if (scrollsOn("up", -down, y < Math.max(top + 90, firstHour + 26), y < firstHour))
+      element.scrollTop -= STEP;
+    if (scrollsOn("down", down, y > bottom - 40, y > bottom - LAST)) element.scrollTop += STEP;
+    if (mode !== "move") return;
+    if (scrollsOn("left", -across, x > left && x < firstDay + 40, x < firstDay)) element.scrollLeft -= STEP;
+    if (scrollsOn("right", across, x < right && x > right - 40, x > right - LAST)) element.scrollLeft += STEP;
+  };
 }
 
 function dropAt(grip: Grip, x: number, y: number): Drop | null {

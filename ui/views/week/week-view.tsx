@@ -141,18 +141,21 @@ export function WeekView({ data, initialKey }: WeekProps) {
           )}
           <div ref={heads} className="sticky top-0 z-5 min-w-min bg-panel">
             <DayHeads days={days} dues={shown.dues} today={today} hovered={hovered} />
-            {(drag || hasAllDay) && (
-              <AllDayRow
-                days={days}
-                items={shown.allDay}
-                focus={focus}
-                places={ctx}
-                landing={drop?.on === "allday" ? drop.day : null}
-                // There only for the drag, it would push the hours away from under the pointer.
-                className={cx(!hasAllDay && "absolute inset-x-0 top-full bg-panel")}
-                {...shared}
-              />
-            )}
+            <AllDayRow
+              days={days}
+              items={shown.allDay}
+              focus={focus}
+              places={ctx}
+              landing={drop?.on === "allday" ? drop.day : null}
+              className={cx(
+                !hasAllDay &&
+                  // There only for the drag, it would push the hours away from under the pointer.
+                  (drag
+                    ? "max-md:absolute max-md:inset-x-0 max-md:top-full max-md:bg-panel"
+                    : "max-md:hidden"),
+              )}
+              {...shared}
+            />
           </div>
           <div
             className={cx(COLUMNS, "min-w-min")}
