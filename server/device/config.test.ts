@@ -54,23 +54,23 @@ test("the owner token lasts from the first write on, or once somebody has it, an
   expect(deviceConfig()).toMatchObject({ terminal: "cmd", remoteStart: "ask", withoutAccount: false });
 });
 
-test("two servers on one folder keep what the other one changed, and go by it at once", () => {
+test("two servers on one folder keep what the other one changed, and go by it at once", async () => {
   const held = processWide("device-config", () => ({}));
   const servers = [{ ...held }, { ...held }];
-  const inServer = <T>(number: number, work: () => T): T => {
+  const inServer = async <T>(number: number, work: () => T): Promise<T> => {
     Object.assign(held, servers[number]);
     const answer = work();
     servers[number] = { ...held };
     return answer;
   };
   for (let turn = 0; turn < 50; turn++) {
-    inServer(turn % 2, () => setProjectFolder(`project-${turn}`, folder));
+    await inServer(turn % 2, () => setProjectFolder(`project-${turn}`, folder));
   }
   expect(Object.keys(stored().folders)).toHaveLength(50);
-  const shown = inServer(0, deviceChanges);
-  const renewed = inServer(1, rotateOwnerToken);
-  expect(inServer(0, () => principalFor(renewed))).toEqual({ kind: "owner" });
-  expect(inServer(0, deviceChanges), "its pages hear of it").toBeGreaterThan(shown);
+  const shown = await inServer(0, deviceChanges);
+  const renewed = await inServer(1, rotateOwnerToken);
+  expect(await inServer(0, () => principalFor(renewed))).toEqual({ kind: "owner" });
+  expect(await inServer(0, deviceChanges), "its pages hear of it").toBeGreaterThan(shown);
   const before = deviceConfig().folders;
   updateDevice({ terminal: "cmd" });
   expect(deviceConfig().folders, "unchanged").toBe(before);

@@ -117,11 +117,19 @@ const held = processWide("device-config", () => ({
 /** How often the record has changed in this process: pages show much of it. */
 export const deviceChanges = () => held.changes;
 
+/** Whoever goes through the tasks asks for each, and the system would take a while to answer so often. */
+let wasLookedAt = false;
+
 /**
  * This computer's record, read again once another server on the same folder has changed it. It is shared: only
  * `updateDevice` changes it.
  */
 export function deviceConfig(): DeviceConfig {
+  if (held.config && wasLookedAt) return held.config;
+  wasLookedAt = true;
+  queueMicrotask(() => {
+    wasLookedAt = false;
+  });
   const state = stateOfFile();
   if (held.config && held.state === state) return held.config;
   const config = readConfig();

@@ -38,6 +38,7 @@ test("the desktop's server admits this computer's windows by their key, and a fe
     ["/today", { ...withKey, host: "[::1]:4319" }, "passes"],
     ["/today", { ...withKey, host: "127.0.0.1.example.com" }, 403],
     ["/today", { ...withKey, host: "" }, 403],
+    ["/today", { ...withKey, host: browserHost() }, 403],
     ["/api/health", {}, "passes"],
     ["/api/health", { host: "example.com" }, 403],
     ["/api/mcp", {}, "passes"],
@@ -78,15 +79,9 @@ test("a server started by hand keeps its key in a file, and one address gives it
   expect(status(guardDesktop(request("/unlock?key=wrong")))).toBe(403);
   expect(status(guardDesktop(request("/unlock")))).toBe(403);
 
-  const host = `${browserHost().toUpperCase()}:4320`;
-  expect(status(guardDesktop(request("/api/health", { host })))).toBe("passes");
-  expect(status(guardDesktop(request("/api/health", { host: `x${host}` })))).toBe(403);
-  vi.stubEnv("OMBRISK_UI_SECRET", KEY);
-  const ofApp = `${browserHost()}:4320`;
-  expect(status(guardDesktop(request("/api/health", { host: ofApp }))), "the app has its own window").toBe(
-    403,
-  );
-  vi.stubEnv("OMBRISK_UI_SECRET", "");
+  const reached = (host: string) => status(guardDesktop(request("/api/health", { host })));
+  const host = browserHost().toUpperCase();
+  expect([reached(`${host}:4320`), reached(`x${host}`)]).toEqual(["passes", 403]);
 
   writeFileSync(file, "too short");
   expect(isUiKey(key)).toBe(false);
