@@ -54,8 +54,12 @@ function newClient() {
 }
 
 function began(): void {
-  // After a later sign-out the user is asked again.
-  if (deviceConfig().withoutAccount) updateDevice({ withoutAccount: false });
+  if (deviceConfig().withoutAccount) {
+    // They know this computer's plan, and would go on in that of the account.
+    cutOffAgents("local");
+    // After a later sign-out the user is asked again.
+    updateDevice({ withoutAccount: false });
+  }
   signInNews.tell("began");
 }
 

@@ -100,6 +100,27 @@ export function boundUnder(ids: NewIds, from: Scope, own: Partial<Bindings> = {}
   };
 }
 
+/** Binds this too, and leaves the rest as it is. */
+export function bindAlso(bindings: Bindings): void {
+  updateDevice((now) => joined(now, bindings));
+}
+
+export function unbind(bindings: Bindings): void {
+  updateDevice((now) => ({
+    folders: without(now.folders, Object.keys(bindings.folders)),
+    areaFolders: without(now.areaFolders, Object.keys(bindings.areaFolders)),
+    taskFolders: without(now.taskFolders, Object.keys(bindings.taskFolders)),
+    servers: without(now.servers, Object.keys(bindings.servers)),
+  }));
+}
+
+const joined = (now: Bindings, more: Bindings): Bindings => ({
+  folders: { ...now.folders, ...more.folders },
+  areaFolders: { ...now.areaFolders, ...more.areaFolders },
+  taskFolders: { ...now.taskFolders, ...more.taskFolders },
+  servers: { ...now.servers, ...more.servers },
+});
+
 /** Keeps what is bound to the local plan with a copy of its database, which holds no folders. */
 export function keepForCopy(copyId: string, projectIds: string[], areaIds: string[]): void {
   updateDevice(({ folders, servers, areaFolders, taskFolders, copies }) => {
@@ -116,14 +137,7 @@ export function keepForCopy(copyId: string, projectIds: string[], areaIds: strin
 export function bringBackForCopy(copyId: string): void {
   updateDevice((now) => {
     const kept = entryOf(now.copies ?? {}, copyId);
-    return (
-      kept && {
-        folders: { ...now.folders, ...kept.folders },
-        areaFolders: { ...now.areaFolders, ...kept.areaFolders },
-        taskFolders: { ...now.taskFolders, ...kept.taskFolders },
-        servers: { ...now.servers, ...kept.servers },
-      }
-    );
+    return kept && joined(now, kept);
   });
 }
 

@@ -68,6 +68,10 @@ export type DeviceConfig = Bindings & {
   codexHooksSeen?: boolean;
   /** What the account didn't hear while it was out of reach. */
   untold?: Decision[];
+  /** Whether sessions or images were stored in the account while this computer had no id there. */
+  storedWithoutId?: boolean;
+  /** The sessions whose agents lost their access, by the plan they worked for: "local", or an account's user. */
+  cutOff?: Record<string, string[] | undefined>;
 };
 
 export const newOwnerToken = () => `tn_${randomBytes(32).toString("base64url")}`;
@@ -208,13 +212,24 @@ export function deviceFor(userId: string): DeviceConfig {
     if (now.userId === null) {
       const endedTokens = Object.keys(now.sessionTokens);
       const taken = { userId, deviceId: null, claimedSession: null, cloudConnectOffered: false };
-      return { ...taken, sessionTokens: {}, endedTokens };
+      return { ...taken, sessionTokens: {}, endedTokens, cutOff: withCutOff(now, "local") };
     }
     const { name, terminal, claudeCommand, codexCommand, trustFolders, remoteAnswers } = now;
     const kept = { name, terminal, claudeCommand, codexCommand, trustFolders, remoteAnswers };
     const gone = Object.fromEntries(Object.keys(now).map((field) => [field, undefined]));
-    return { ...gone, ...defaults(), ...kept, userId };
+    // The other account's sessions are closed there once it is used again.
+    return { ...gone, ...defaults(), ...kept, userId, cutOff: withCutOff(now, now.userId) };
   });
+}
+
+const MOST_CUT_OFF = 200;
+
+/** What is noted of agents that lost their access, once all those at work have lost that to this plan. */
+export function withCutOff({ sessionTokens, cutOff }: DeviceConfig, plan: string): DeviceConfig["cutOff"] {
+  const ids = Object.values(sessionTokens).map(({ sessionId }) => sessionId);
+  if (ids.length === 0) return cutOff;
+  const all = new Set([...ids, ...(cutOff?.[plan] ?? [])]);
+  return { ...cutOff, [plan]: [...all].slice(0, MOST_CUT_OFF) };
 }
 
 const UNSAFE_IN_COMMAND = ["&", "|", "<", ">", "^", "%", "!", "`", "$", ";", "(", ")"];

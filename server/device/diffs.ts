@@ -1,7 +1,7 @@
 import { join } from "node:path";
 import { readJson, recordOf } from "../domain/json.ts";
 import { dataDir } from "./data-dir.ts";
-import { readIfThere, removeLeftovers, writeWhole } from "./protected-files.ts";
+import { nameTwice, readIfThere, removeLeftovers, writeWhole } from "./protected-files.ts";
 import { isRandomId, randomId } from "./random-id.ts";
 
 const baseFile = (sessionId: string) => join(dataDir(), "diffs", `${sessionId}.base.json`);
@@ -27,6 +27,13 @@ export function writePatch(patch: string): string {
   writeWhole(patchFile(id), patch);
   return id;
 }
+
+export function nameBaseTwice(sessionId: string, other: string): void {
+  if (isRandomId(sessionId)) nameTwice(baseFile(sessionId), baseFile(other));
+}
+
+export const namePatchTwice = (patchId: string, other: string) =>
+  nameTwice(patchFile(patchId), patchFile(other));
 
 export function removeDiffFiles(sessionIds: string[], patchIds: string[]): void {
   removeLeftovers([

@@ -1,13 +1,13 @@
 /* not translated */
 import { type Stats, statSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
-import { basename, join, normalize, resolve } from "node:path";
+import { basename, extname, join, normalize, resolve } from "node:path";
 import { fileURLToPath } from "node:url";
 import { matches } from "../domain/json.ts";
 import type { ImageMime, StoredImage } from "../domain/types.ts";
 import { dataDir } from "./data-dir.ts";
 import { readForeign } from "./foreign-files.ts";
-import { removeLeftovers, writeWhole } from "./protected-files.ts";
+import { nameTwice, removeLeftovers, writeWhole } from "./protected-files.ts";
 import { randomId } from "./random-id.ts";
 
 /** Only a name of this form is ever read or deleted. */
@@ -23,6 +23,13 @@ export function attachmentPath(file: string): string {
 
 export function removeImageFiles(files: string[]): void {
   removeLeftovers(files.filter(isImageFile).map(attachmentPath));
+}
+
+/** A new name for a file of the same form. */
+export const otherImageName = (file: string) => randomId() + extname(file);
+
+export function nameImageTwice(file: string, other: string): void {
+  nameTwice(attachmentPath(file), attachmentPath(other));
 }
 
 /** Why an agent's image can't be taken, as a sentence for the agent. Told apart by its name. */

@@ -1,5 +1,15 @@
 import { createCipheriv, createDecipheriv, randomBytes } from "node:crypto";
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import {
+  copyFileSync,
+  existsSync,
+  linkSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { basename, dirname, join } from "node:path";
 
 const PREFIX = "tavrenly-encrypted-v1:";
@@ -104,6 +114,20 @@ export function removeLeftovers(paths: string[]): void {
     } catch (failure) {
       console.error(`[ombrisk] ${path} couldn't be removed`, failure);
     }
+  }
+}
+
+/**
+ * Gives a file a second name: whoever removes one of them leaves the other. Only for files that are never changed in
+ * place. One that is gone stays gone.
+ */
+export function nameTwice(path: string, other: string): void {
+  if (!existsSync(path)) return;
+  try {
+    linkSync(path, other);
+  } catch {
+    // Some disks know no links.
+    copyFileSync(path, other);
   }
 }
 

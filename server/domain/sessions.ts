@@ -23,6 +23,9 @@ export const REOPEN_CONFIRM =
   "Reopen this session in a new terminal? Do it when its terminal is gone. If it's still open, close it first: two terminals on one conversation get in each other's way.";
 export const OTHER_SESSIONS_MAX = 30;
 
+/** Why a session was closed whose agent lost its access to the plan. */
+export const CUT_OFF_TEXT = "Closed when this computer signed in or out";
+
 export const isAnswers = (text: string) => text.startsWith(ANSWERS_HEADING);
 
 /** The reply to a report's questions. Those without an answer are left out, so the others keep their numbers. */

@@ -85,6 +85,30 @@ test("a request that waits is looked after at each run", async () => {
   for (let run = 0; run < 2; run++) expect(await asOneRequest(syncThisDevice)).toBe(0);
 });
 
+test("what was stored before the computer had an id there gets it", async () => {
+  const { id: taskId } = await store.createTask({ title: "Sail" });
+  const { id } = await store.createSession({ taskId, agent: "claude" });
+  const image = {
+    id: "0123456789abcdef",
+    file: "0123456789abcdef.png",
+    mime: "image/png",
+    bytes: 1,
+  } as const;
+  await store.addAttachment({ ...image, width: 1, height: 1 }, { taskId });
+  account.cloud.failNext("PATCH /rest/v1/sessions");
+  await expect(sync()).rejects.toThrow("Internal error");
+  await sync();
+  const { deviceId } = deviceConfig();
+  expect(await store.getSession(id)).toMatchObject({ deviceId });
+  const { rows } = await account.cloud.database.query(
+    "select device_id from attachments where task_id = $1",
+    [taskId],
+  );
+  expect(rows).toEqual([{ device_id: deviceId }]);
+  aMinuteLater();
+  expect(await sync()).not.toContain("PATCH sessions");
+});
+
 test("a computer has the name that it was given last, here or in the account", async () => {
   await sync();
   const deviceId = deviceConfig().deviceId!;

@@ -38,6 +38,8 @@ export async function syncThisDevice(): Promise<number> {
   const state = await authState();
   if (state?.aal !== "aal2" || (await computerAccessProblem())) return 0;
   const deviceId = await registered(deviceFor(state.user.id), state.sessionId);
+  // A planner without an account doesn't carry the cloud's client.
+  await (await import("../store/whole-plan/own-rows.ts")).claimOwnRows(deviceId);
   const now = Date.now();
   const sent = held.sent?.deviceId === deviceId ? held.sent : null;
   // A clock may go back.

@@ -18,6 +18,7 @@ import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
 import { passOnAnswers, withdrawLostHolds } from "./asks.ts";
 import { type Found, findCodexTurns, type Observation } from "./codex-turns.ts";
+import { closeCutOff } from "./lifecycle.ts";
 import { lookAtAgents } from "./living.ts";
 import { restingConversations } from "./outside.ts";
 import { type HookSignal, recordSignal } from "./signals.ts";
@@ -46,6 +47,7 @@ type Notice = { kind: EventKind; text: string };
  */
 export async function checkSessions(): Promise<boolean> {
   if (MODE !== "desktop") return false;
+  await closeCutOff();
   const live = await store.listSessions({ status: LIVE_STATUSES });
   const sessions = live.filter(({ surface, deviceId }) => surface !== "cloud" && runsHere(deviceId));
   if (sessions.length === 0) return false;

@@ -1,4 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { cutOffAgents } from "../account/cut-off.ts";
+import { deviceConfig, deviceFor } from "../device/config.ts";
 import { issueSessionToken, principalFor } from "../device/tokens.ts";
 import { sessionOf, taskOf } from "../domain/records.testing.ts";
 import type { SessionReport } from "../domain/types.ts";
@@ -12,6 +14,7 @@ import {
   afterTaskDone,
   changesProblemIn,
   changesViaIn,
+  closeCutOff,
   closeSession,
   finishTask,
   requestChanges,
@@ -75,6 +78,27 @@ test("a hand-back is stored whole, or not at all", async () => {
   expect(await store.getSession(id)).toMatchObject({ status: "finished", note: "No key" });
   expect(await store.getTask(taskId)).toMatchObject({ status: "review" });
   expect(await activeSession(taskId)).toBeNull();
+});
+
+test("a session whose agent lost its access while another plan was in use is closed there, unless it goes on", async () => {
+  const { id: taskId } = await store.createTask({ title: "Task", status: "progress" });
+  const sessions = [1, 2].map(() => store.createSession({ taskId, agent: "claude", status: "running" }));
+  const [left, resumed] = (await Promise.all(sessions)).map(({ id }) => id);
+  for (const id of [left, resumed]) issueSessionToken(id!, taskId);
+  // Somebody signs in, and out again.
+  deviceFor("ada");
+  expect(deviceConfig().cutOff).toEqual({ local: [left, resumed] });
+  cutOffAgents();
+  deviceFor("bob");
+  issueSessionToken(resumed!, taskId);
+  await closeCutOff();
+  expect(await store.getSession(left!)).toMatchObject({ status: "closed" });
+  expect(await store.getSession(resumed!)).toMatchObject({ status: "running" });
+  expect(await store.getTask(taskId)).toMatchObject({ status: "todo" });
+  expect((await store.sessionEvents(left!)).map(({ text }) => text)).toEqual([
+    "Closed when this computer signed in or out",
+  ]);
+  expect(deviceConfig().cutOff?.local).toBeUndefined();
 });
 
 test("closing a session cuts its agent off and gives its task back", async () => {

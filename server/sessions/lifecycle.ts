@@ -1,9 +1,17 @@
+import { authState } from "../account/connection.ts";
 import { takeDiff } from "../agents/diff.ts";
+import { deviceConfig, updateDevice } from "../device/config.ts";
 import { forgetSessionFiles } from "../device/session-files.ts";
 import { revokeSessionTokens } from "../device/tokens.ts";
 import { endedByYouText, isAttached } from "../domain/attention.ts";
 import { nowStamp } from "../domain/dates.ts";
-import { ANSWERS_HEADING, isAnswers, isLiveSession, LIVE_STATUSES } from "../domain/sessions.ts";
+import {
+  ANSWERS_HEADING,
+  CUT_OFF_TEXT,
+  isAnswers,
+  isLiveSession,
+  LIVE_STATUSES,
+} from "../domain/sessions.ts";
 import { cut } from "../domain/text.ts";
 import type { Session, SessionReport, StoredImage, Task } from "../domain/types.ts";
 import { repeatTask, saveTasks } from "../plan/repeats.ts";
@@ -68,7 +76,7 @@ async function writesOf(
 }
 
 /** False when there is no such session. */
-export async function closeSession(sessionId: string): Promise<boolean> {
+export async function closeSession(sessionId: string, why = "You closed the session"): Promise<boolean> {
   const session = await store.getSession(sessionId);
   if (!session) return false;
   cutOff([sessionId]);
@@ -77,10 +85,27 @@ export async function closeSession(sessionId: string): Promise<boolean> {
   await together(
     ...(task?.status === "progress" ? [["updateTask", task.id, { status: "todo" }] as const] : []),
     ["updateSession", sessionId, { status: "closed", endedAt: nowStamp() }],
-    ["addSessionEvent", sessionId, "closed", "You closed the session"],
+    ["addSessionEvent", sessionId, "closed", why],
   );
   await withdrawAsks(sessionId);
   return true;
+}
+
+/** Closes the sessions of this plan whose agents lost their access while another one was in use here. */
+export async function closeCutOff(): Promise<void> {
+  if (!deviceConfig().cutOff) return;
+  const plan = (await authState())?.user.id ?? "local";
+  const ids = deviceConfig().cutOff?.[plan] ?? [];
+  if (ids.length === 0) return;
+  for (const id of ids) {
+    // Somebody was quicker to resume it.
+    const isBack = Object.values(deviceConfig().sessionTokens).some(({ sessionId }) => sessionId === id);
+    if (!isBack) await closeSession(id, CUT_OFF_TEXT);
+  }
+  updateDevice(({ cutOff = {} }) => {
+    const left = cutOff[plan]?.filter((id) => !ids.includes(id));
+    return { cutOff: { ...cutOff, [plan]: left?.length ? left : undefined } };
+  });
 }
 
 /** The sessions' agents no longer reach the planner, and what they were started with goes. */

@@ -102,6 +102,8 @@ declare
   owner uuid := private.required(private.person());
   numbers jsonb;
 begin
+  -- The account's lock, for whoever changes it until the plan is taken in.
+  insert into public.user_state (user_id) values (owner) on conflict do nothing;
   delete from public.arrivals where user_id = owner;
   select coalesce(jsonb_object_agg(name, (
     select coalesce(jsonb_agg(number), '[]')
@@ -125,9 +127,8 @@ declare
   arrived jsonb;
 begin
   if numbers is null then
-    raise exception 'That plan has not arrived.';
+    raise exception 'Another plan was on its way into your account at the same time. Try again.';
   end if;
-  insert into public.user_state (user_id) values (owner) on conflict do nothing;
   perform from public.user_state where user_id = owner for no key update;
   if only_if_empty and (
     exists (select from public.tasks where user_id = owner) or exists (select from public.projects where user_id = owner)

@@ -1,3 +1,4 @@
+import { randomUUID } from "node:crypto";
 import type { PGlite } from "@electric-sql/pglite";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { type Asker, addAuthenticator, fillAccount, lookUp, signIn, signUp } from "./account.testing.ts";
@@ -123,6 +124,48 @@ test("A copy brings the plan back as it was, also the oldest of the ten that sta
   await expect(person.rows("select restore_account_copy($1)", copy)).rejects.toThrow(
     "That copy isn't there any more.",
   );
+});
+
+test("A plan arrives whole or not at all, with nothing that its person may not write", async () => {
+  const other = await signIn(database, { user: await signUp(database) });
+  const begin = async (asker: Asker, arrival: string) => {
+    const numbers = await asker.value<Record<string, number[]>>(
+      "select begin_arrival($1, '{\"tasks\": 1}')",
+      arrival,
+    );
+    return numbers.tasks![0]!;
+  };
+  const send = (arrival: string, table: string, ...records: object[]) =>
+    person.rows(
+      "insert into arrivals (id, plan_table, records) values ($1, $2, $3)",
+      arrival,
+      table,
+      records,
+    );
+  const takeIn = (arrival: string) => person.rows("select take_in($1, 'empty', true)", arrival);
+  const [first, second] = [randomUUID(), randomUUID()];
+  const task = { ...TASK, key: "" };
+
+  await begin(person, first);
+  await send(first, "tasks", { ...task, id: await begin(other, first) });
+  await expect(takeIn(first)).rejects.toThrow("These numbers belong to others.");
+  await expect(send(first, "numbers", {})).rejects.toThrow("row-level security");
+  expect(await person.value("select count(*) from areas")).toBe(5);
+  expect(await person.rows("select id from account_copies")).toEqual([]);
+
+  const id = await begin(person, second);
+  await expect(takeIn(first)).rejects.toThrow("Another plan was on its way into your account");
+  await send(second, "tasks", { ...task, id, user_id: randomUUID() });
+  await send(second, "sessions", { id: "a", task_id: id, agent: "claude", status: "done", started_at: "" });
+  await send(second, "session_asks", { session_id: "a", kind: "permission", text: "", status: "answered" });
+  await takeIn(second);
+  expect(await person.rows("select id, key from tasks")).toEqual([{ id, key: "INB-1" }]);
+  expect(await person.rows("select id from session_asks")).toEqual([]);
+  expect(await person.value("select count(*) from sessions")).toBe(1);
+  expect(await lookUp(database, "select count(*) from arrivals where user_id = $1", user)).toBe(0);
+
+  await begin(person, first);
+  await expect(takeIn(first)).rejects.toThrow("Your account already has projects or tasks.");
 });
 
 test("A copy from before a column was added can be put back", async () => {

@@ -3,6 +3,7 @@ import { removeImageFiles } from "../../device/images.ts";
 import type { Agent, Attachment, ImageMime, SessionReport } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
 import type { StoreFacade } from "../contract.ts";
+import { noteWithoutId } from "../on-this-computer.ts";
 import { ATTACHMENTS, newAttachment } from "../records/attachment.ts";
 import { BRIEFS, briefOf, followUpKeys, newReport, REPORTS, reportsOf } from "../records/report.ts";
 import type { Columns } from "../records/table.ts";
@@ -106,8 +107,10 @@ const ownId = async () => (MODE === "desktop" ? (await activeDevice()).deviceId 
 export const addAttachment: StoreFacade["addAttachment"] = async (image, input) => {
   try {
     const cloud = await cloudClient();
-    const columns = { ...newAttachment(image, input), device_id: await ownId() };
+    const deviceId = await ownId();
+    const columns = { ...newAttachment(image, input), device_id: deviceId };
     const row = await rowOf(cloud.from("attachments").insert(columns).select(ATTACHMENT).single());
+    noteWithoutId(deviceId);
     return recordOf(ATTACHMENTS, row!);
   } catch (failure) {
     removeImageFiles([image.file]);

@@ -1,6 +1,7 @@
 import { serviceTime } from "../../account/service-clock.ts";
 import type { Session, SessionAsk, SessionEvent } from "../../domain/types.ts";
 import type { StoreFacade } from "../contract.ts";
+import { noteWithoutId } from "../on-this-computer.ts";
 import { ANSWERED, ASKS, askOf, newAsk } from "../records/ask.ts";
 import {
   newSession,
@@ -47,7 +48,9 @@ export const latestSession: StoreFacade["latestSession"] = async (taskId) => {
 
 export const createSession: StoreFacade["createSession"] = async (input) => {
   const cloud = await cloudClient();
-  return sessionIn((await rowOf(cloud.from("sessions").insert(newSession(input)).select().single()))!);
+  const row = await rowOf(cloud.from("sessions").insert(newSession(input)).select().single());
+  noteWithoutId(input.deviceId);
+  return sessionIn(row!);
 };
 
 export const updateSession: StoreFacade["updateSession"] = async (sessionId, patch) => {

@@ -129,10 +129,16 @@ export const updateTask: StoreFacade["updateTask"] = async (taskId, patch) => {
 /** Takes everything with it that belongs to the task, and the files that lie on this computer. */
 export const deleteTask: StoreFacade["deleteTask"] = async (taskId) => {
   const cloud = await cloudClient();
-  const { deviceId } = MODE === "desktop" ? await activeDevice() : { deviceId: null };
   const of = (table: string, columns: string) => cloud.from(table).select(columns).eq("task_id", taskId);
+  const imagesHere = async () => {
+    if (MODE !== "desktop") return [];
+    const { deviceId } = await activeDevice();
+    const stored = of("attachments", "file");
+    // Those from before this computer had an id name none.
+    return rowsOf(deviceId ? stored.eq("device_id", deviceId) : stored.is("device_id", null));
+  };
   const [images, sessions, reports] = await Promise.all([
-    deviceId ? rowsOf(of("attachments", "file").eq("device_id", deviceId)) : [],
+    imagesHere(),
     rowsOf(of("sessions", "id")),
     rowsOf(of("reports", "diff")),
   ]);

@@ -3,10 +3,16 @@ import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { projectFolder, setProjectFolder } from "../../device/bindings.ts";
 import { deviceConfig } from "../../device/config.ts";
+import { writeBase, writePatch } from "../../device/diffs.ts";
+import { attachmentPath } from "../../device/images.ts";
 import { isPrivate } from "../../device/private.testing.ts";
+import { writeWhole } from "../../device/protected-files.ts";
+import type { SessionDiff } from "../../domain/types.ts";
 import { freshStart } from "../fresh-start.testing.ts";
 import { deleteLocalCopy, localCopies, localSummary, resetLocal, restoreLocal } from "./copies.ts";
-import { db } from "./db.ts";
+import { db, planNumber } from "./db.ts";
+import { addAttachment, createReport } from "./reports.ts";
+import { createSession } from "./sessions.ts";
 import { Connection } from "./sqlite.ts";
 import { createTask, getTask, listTasks, updateTask } from "./tasks.ts";
 
@@ -134,6 +140,61 @@ test("a copy from before a column existed is restored with that column's default
   file.close();
   restoreLocal(copy!.id);
   expect(listTasks()).toMatchObject([{ title: "Plan 1", needs: [] }]);
+});
+
+test("a copy from before reports and images existed can be put back", () => {
+  startOver(1);
+  const { id } = localCopies()[0]!;
+  const file = new Connection(join(folder, id));
+  file.exec("DROP TABLE attachments; DROP TABLE reports");
+  file.close();
+  restoreLocal(id);
+  expect(listTasks()).toMatchObject([{ title: "Plan 1" }]);
+});
+
+test("images and diffs go with the last copy that names them, unless the plan does", () => {
+  const image = (n: number) => `${String(n).padStart(16, "0")}.png`;
+  const session = createSession({
+    taskId: createTask({ title: "Paint", areaId: "work" }).id,
+    agent: "claude",
+  });
+  const names = { taskId: session.taskId, sessionId: session.id };
+  writeBase(session.id, {});
+  const patchId = writePatch("+ red");
+  createReport({ ...names, summary: "Red", diff: { base: "abcd", patchId } as SessionDiff });
+  const attach = (n: number) => {
+    writeWhole(attachmentPath(image(n)), "");
+    const stored = { id: image(n).slice(0, 16), file: image(n), mime: "image/png", bytes: 1 } as const;
+    addAttachment({ ...stored, width: null, height: null }, names);
+  };
+  const left = () => ["attachments", "diffs"].flatMap((name) => readdirSync(join(folder, name)));
+  attach(1);
+  resetLocal("empty");
+  const [first] = localCopies();
+  restoreLocal(first!.id);
+  attach(2);
+  resetLocal("empty");
+  const [second] = localCopies();
+
+  deleteLocalCopy(second!.id);
+  expect(left().sort()).toEqual([image(1), `${session.id}.base.json`, `${patchId}.patch`].sort());
+  restoreLocal(first!.id);
+  deleteLocalCopy(first!.id);
+  expect(left()).toHaveLength(3);
+  resetLocal("empty");
+  // As the oldest.
+  startOver(10);
+  expect(left()).toEqual([]);
+});
+
+test("the note that tells whose folders are right stays until the disk has the plan", () => {
+  resetLocal("sample");
+  const flush = vi.spyOn(Connection.prototype, "flush").mockImplementation(() => {
+    expect([deviceConfig().replaced?.plan, localSummary().tasks]).toEqual([planNumber() - 1, 0]);
+  });
+  resetLocal("empty");
+  expect(flush).toHaveBeenCalledTimes(1);
+  flush.mockRestore();
 });
 
 test("a copy that fails leaves the plan and the other copies alone", () => {

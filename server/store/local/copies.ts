@@ -3,7 +3,6 @@ import { dirname, join } from "node:path";
 import {
   beginReplacing,
   bringBackForCopy,
-  endReplacing,
   forgetAll,
   keepForCopy,
   keepOnlyCopies,
@@ -11,10 +10,11 @@ import {
 import type { Bindings } from "../../device/config.ts";
 import { removeFile, removeLeftovers } from "../../device/protected-files.ts";
 import type { DataCopy, DataSummary, Settings } from "../../domain/types.ts";
-import { PLAN_TABLES, type PlanRows } from "../records/plan.ts";
+import { LATER_TABLES, PLAN_TABLES, type PlanRows } from "../records/plan.ts";
 import type { Columns } from "../records/table.ts";
-import { db, localDbPath, planNumber } from "./db.ts";
+import { db, localDbPath, planNumber, settleReplacing } from "./db.ts";
 import { fileStamp } from "./migrate.ts";
+import { removeUnnamed } from "./named-files.ts";
 import { seedLocal } from "./seed.ts";
 import { setSettings } from "./settings.ts";
 import { Connection, isBusy } from "./sqlite.ts";
@@ -23,6 +23,9 @@ import { stored, storePlan } from "./stored.ts";
 const KEPT_COPIES = 10;
 
 const COPY_NAME = /^ombrisk-before-(sample|empty|restore)-(\d{8}-\d{6})(?:-(\d{1,3}))?\.db$/;
+
+/** Also those that the planner never lists: a person can put them back by hand. */
+const IS_A_PLAN = /^ombrisk-before-.*\.db$/;
 
 const GONE = "That copy isn't there any more.";
 const HOLLOW = "That copy is empty or damaged. Your plan stays as it is.";
@@ -127,7 +130,7 @@ function replacePlan(
       fill();
     });
   } finally {
-    endReplacing(planNumber());
+    settleReplacing(connection);
   }
 }
 
@@ -137,7 +140,8 @@ function holdsPlan(path: string): boolean {
   try {
     if (copy.one<{ quick_check: string }>("PRAGMA quick_check(1)")?.quick_check !== "ok") return false;
     const tables = copy.all<{ name: string }>("SELECT name FROM sqlite_schema WHERE type = 'table'");
-    if (!PLAN_TABLES.every((table) => tables.some(({ name }) => name === table))) return false;
+    const expected = PLAN_TABLES.filter((table) => !LATER_TABLES.includes(table));
+    if (!expected.every((table) => tables.some(({ name }) => name === table))) return false;
     const { projects, tasks, events } = countsIn(copy);
     return projects + tasks + events > 0;
   } catch (failure) {
@@ -151,8 +155,21 @@ function holdsPlan(path: string): boolean {
 
 export function deleteLocalCopy(id: string): void {
   if (!COPY_NAME.test(id)) throw new Error(GONE);
+  if (copyNames().includes(id)) removeFilesOf([id]);
   removeFile(join(folder(), id));
   keepOnlyCopies(copyNames());
+}
+
+/** Removes images and diffs that nothing names any more once these copies are gone. */
+function removeFilesOf(ids: string[]): void {
+  const others = readdirSync(folder()).filter((name) => IS_A_PLAN.test(name) && !ids.includes(name));
+  const paths = (names: string[]) => names.map((name) => join(folder(), name));
+  try {
+    removeUnnamed(paths(ids), [localDbPath(), ...paths(others)]);
+  } catch (failure) {
+    // One that can't be read may name any of them.
+    console.error("[ombrisk] the images and diffs of old copies stay", failure);
+  }
 }
 
 /** Copies the plan unless it is empty. `spared` isn't pushed out by it. */
@@ -168,6 +185,7 @@ function makeLocalCopy(connection: Connection, reason: DataCopy["reason"], spare
   const pushedOut = copyNames()
     .slice(KEPT_COPIES)
     .filter((name) => name !== spared);
+  if (pushedOut.length > 0) removeFilesOf(pushedOut);
   removeLeftovers(pushedOut.map((name) => join(folder(), name)));
   keepOnlyCopies(copyNames());
 }

@@ -1,6 +1,7 @@
 import { chmodSync, mkdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { endReplacing } from "../../device/bindings.ts";
+import { deviceConfig } from "../../device/config.ts";
 import { dataDir } from "../../device/data-dir.ts";
 import { processWide } from "../../process/process-wide.ts";
 import { addColumns, migrate, once } from "./migrate.ts";
@@ -23,6 +24,16 @@ export function db(): Connection {
 /** Counts how often the plan was replaced. Tasks and activities are numbered from 1 again each time. */
 export function planNumber(connection = db()): number {
   return connection.one<{ user_version: number }>("PRAGMA main.user_version")!.user_version;
+}
+
+/**
+ * Decides whose folders are right after the plan was replaced, or was about to be. Only once the disk has the plan: after
+ * a power cut the one from before could be back, with the folders of the new one.
+ */
+export function settleReplacing(connection: Connection): void {
+  if (!deviceConfig().replaced) return;
+  connection.flush();
+  endReplacing(planNumber(connection));
 }
 
 const TRY_AGAIN = 25;
@@ -70,7 +81,7 @@ function open(path: string): Connection {
       seedLocal(connection, process.env.OMBRISK_SEED === "empty" ? "empty" : "sample");
     });
     migrate(connection);
-    endReplacing(planNumber(connection));
+    settleReplacing(connection);
     connection.exec("PRAGMA busy_timeout = 0");
     return connection;
   } catch (error) {

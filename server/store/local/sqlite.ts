@@ -100,6 +100,15 @@ export class Connection {
     }
   }
 
+  /** Waits until a power cut no longer takes back what was written. */
+  flush(): void {
+    try {
+      fsyncSync(this.#openLog());
+    } catch {
+      // As below.
+    }
+  }
+
   close(): void {
     for (const timer of [this.#flushing, this.#merging]) if (timer) clearTimeout(timer);
     if (this.#log !== null) closeSync(this.#log);
@@ -124,12 +133,16 @@ export class Connection {
     this.#flushing ??= setTimeout(() => {
       this.#flushing = null;
       try {
-        this.#log ??= openSync(`${this.path}-wal`, "r+");
-        fsync(this.#log, () => {});
+        fsync(this.#openLog(), () => {});
       } catch {
         // No log yet, or no access to it: the system writes it in its own time.
       }
     }, 50).unref();
+  }
+
+  #openLog(): number {
+    this.#log ??= openSync(`${this.path}-wal`, "r+");
+    return this.#log;
   }
 
   /** Once the writing pauses, the log goes into the database's file: a person may copy that file alone. */

@@ -16,6 +16,9 @@ export const PLAN_TABLES = [
   "attachments",
 ] as const;
 
+/** Files from before the first release that had them lack these. */
+export const LATER_TABLES: readonly string[] = ["reports", "attachments"] satisfies PlanTable[];
+
 /** The column that their rows are read by. */
 export const ORDER: Record<PlanTable, string> = {
   areas: "sort",

@@ -36,7 +36,8 @@ export async function accountCopies(): Promise<DataCopy[]> {
 /** Starts over with the sample plan or with nothing but the areas. The present plan stays as a copy. */
 export async function resetAccount(reason: "sample" | "empty"): Promise<void> {
   await oneByOne(async () => {
-    await sendPlan(reason === "sample" ? sample() : emptyPlan(), reason);
+    const plan = await sendPlan(reason === "sample" ? sample() : emptyPlan());
+    await plan.takeIn(reason);
   });
 }
 
@@ -49,12 +50,10 @@ function sample() {
 /** Brings a copy's plan back. The database keeps the present one as a copy. */
 export async function restoreAccountCopy(id: string): Promise<void> {
   if (!isUuid(id)) throw new Error(GONE);
-  await oneByOne(() => putBack(id));
-}
-
-async function putBack(id: string): Promise<void> {
-  const cloud = await cloudClient(WHOLE_PLAN);
-  await mustSucceed(cloud.rpc("restore_account_copy", { copy_id: id }));
+  await oneByOne(async () => {
+    const cloud = await cloudClient(WHOLE_PLAN);
+    await mustSucceed(cloud.rpc("restore_account_copy", { copy_id: id }));
+  });
 }
 
 export async function deleteAccountCopy(id: string): Promise<void> {

@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { randomId } from "../../device/random-id.ts";
-import { cloudClient, mustSucceed, rowOf, WHOLE_PLAN } from "../cloud/frame.ts";
+import { cloudClient, mustSucceed, rowOf, rowsOf, WHOLE_PLAN } from "../cloud/frame.ts";
 import {
   chainsOf,
   type Id,
@@ -8,60 +8,74 @@ import {
   noIds,
   PLAN_TABLES,
   type PlanRows,
+  type PlanTable,
   relinked,
 } from "../records/plan.ts";
 import type { Columns } from "../records/table.ts";
 
+/** A plan that waits in the account's database for its turn. Nothing of the account's own has changed yet. */
+export type WaitingPlan = {
+  /** What its rows will be called there. */
+  ids: NewIds;
+  /** Puts it in the place of the account's plan, which stays as a copy, or does nothing. */
+  takeIn(reason: "sample" | "empty", options?: { onlyIfEmpty?: boolean }): Promise<void>;
+};
+
 type Rest = { settings?: Columns[]; preferences?: Columns[] };
 
-/** Puts a plan in the place of the account's, all at once, and answers the ids that its rows got there. */
-export async function sendPlan(
-  plan: PlanRows,
-  reason: "sample" | "empty",
-  { onlyIfEmpty = false, bind, ...rest }: Rest & { onlyIfEmpty?: boolean; bind?: (ids: NewIds) => void } = {},
-): Promise<NewIds> {
-  const cloud = await cloudClient();
-  const numbered = PLAN_TABLES.filter(
-    (table) => !["areas", "projects", "sessions", "attachments"].includes(table),
-  );
-  const amounts = Object.fromEntries(numbered.map((table) => [table, plan[table].length]));
+export async function sendPlan(plan: PlanRows, rest: Rest = {}): Promise<WaitingPlan> {
   const arrival = randomUUID();
-  const numbers = (await rowOf(cloud.rpc("begin_arrival", { arrival, amounts }))) as unknown as Record<
-    string,
-    number[]
-  >;
-  const ids = noIds();
-  const rows: Record<string, Columns[]> = {};
+  const amounts = Object.fromEntries(PLAN_TABLES.map((table) => [table, plan[table].length]));
+  const cloud = await cloudClient();
+  const numbers = await rowOf(cloud.rpc("begin_arrival", { arrival, amounts }));
+  const { rows, ids } = withIds(plan, numbers as Partial<Record<PlanTable, number[]>>);
+  for (const [table, all] of Object.entries({ ...rows, ...rest })) {
+    for (const records of batchesOf(all)) {
+      await mustSucceed(cloud.from("arrivals").insert({ id: arrival, plan_table: table, records }));
+    }
+  }
+  return {
+    ids,
+    async takeIn(reason, { onlyIfEmpty = false } = {}) {
+      const patient = await cloudClient(WHOLE_PLAN);
+      try {
+        await mustSucceed(patient.rpc("take_in", { arrival, reason, only_if_empty: onlyIfEmpty }));
+      } catch (failure) {
+        // Only the answer may have got lost.
+        if (!(await isThere(rows).catch(() => false))) throw failure;
+      }
+    },
+  };
+}
+
+/** The plan with ids as an account has them: of `numbers` nobody else gets any. */
+function withIds(plan: PlanRows, numbers: Partial<Record<PlanTable, number[]>>) {
+  const [rows, ids] = [{ ...plan }, noIds()];
+  const idFor = (table: PlanTable, row: Columns): Id => {
+    if (table === "areas" || table === "projects") return randomUUID();
+    if (table === "sessions") return randomId();
+    return table === "attachments" ? String(row.id) : numbers[table]!.shift()!;
+  };
   for (const table of PLAN_TABLES) {
     rows[table] = relinked(plan, table, ids).map((row) => {
-      const id: Id =
-        table === "areas" || table === "projects"
-          ? randomUUID()
-          : table === "sessions"
-            ? randomId()
-            : table === "attachments"
-              ? String(row.id)
-              : numbers[table]!.shift()!;
+      const id = idFor(table, row);
       ids[table].set(row.id ?? row, id);
       return { ...row, id };
     });
   }
   const before = new Map(chainsOf(plan, ids));
-  rows.projects = rows.projects!.map((row) => ({
+  rows.projects = rows.projects.map((row) => ({
     ...row,
     after_project_id: before.get(row.id as Id) ?? null,
   }));
+  return { rows, ids };
+}
 
-  for (const [table, all] of Object.entries({ ...rows, ...rest })) {
-    for (const records of batchesOf(all as Columns[])) {
-      await mustSucceed(cloud.from("arrivals").insert({ id: arrival, plan_table: table, records }));
-    }
-  }
-  // An answer that gets lost costs no folder.
-  bind?.(ids);
-  const patient = await cloudClient(WHOLE_PLAN);
-  await mustSucceed(patient.rpc("take_in", { arrival, reason, only_if_empty: onlyIfEmpty }));
-  return ids;
+async function isThere(rows: PlanRows): Promise<boolean> {
+  const table = PLAN_TABLES.find((table) => rows[table].length > 0);
+  if (!table) return false;
+  const cloud = await cloudClient();
+  return (await rowsOf(cloud.from(table).select("id").eq("id", rows[table][0]!.id))).length > 0;
 }
 
 const MOST_ROWS = 500;

@@ -1,16 +1,19 @@
 import { existsSync } from "node:fs";
 import { activeDevice } from "../../account/connection.ts";
-import { boundUnder, forgetAll, taskKey } from "../../device/bindings.ts";
+import { bindAlso, boundUnder, forgetAll, taskKey, unbind } from "../../device/bindings.ts";
+import type { Bindings } from "../../device/config.ts";
 import { isTime, nowStamp } from "../../domain/dates.ts";
 import { cleanPreference, cleanTopic, MAX_PREFERENCES } from "../../domain/preferences.ts";
-import { cloudClient, rowsOf } from "../cloud/frame.ts";
+import { cloudClient, isRefusal, rowsOf } from "../cloud/frame.ts";
 import { localDbPath } from "../local/db.ts";
 import { settingsOfDevice } from "../local/migrate.ts";
+import { noteWithoutId } from "../on-this-computer.ts";
 import { importedPlan } from "../records/imported.ts";
 import type { NewIds, PlanRows } from "../records/plan.ts";
 import type { Columns } from "../records/table.ts";
 import { stampOr } from "../records/values.ts";
 import { accountSummary, oneByOne } from "./account-copies.ts";
+import { bringFiles, dropFiles, withOwnFiles, withoutAgents } from "./crossing.ts";
 import { sendPlan } from "./fill-account.ts";
 import { legacyRows } from "./legacy.ts";
 
@@ -24,13 +27,26 @@ export const importLegacy = () =>
     if (!existsSync(localDbPath())) throw new Error("There is no local Tavrenly data on this computer.");
     const { plan: rows, settings, preferences } = legacyRows();
     const now = nowStamp();
-    const plan = importedPlan(rows, { deviceId: (await activeDevice()).deviceId, now });
-    const ids = await sendPlan(plan, "empty", {
+    const { deviceId } = await activeDevice();
+    const { plan, files } = withOwnFiles(withoutAgents(importedPlan(rows, { deviceId, now }), now));
+    const { ids, takeIn } = await sendPlan(plan, {
       settings: keptSettings(settings),
       preferences: await newPreferences(preferences, now),
-      onlyIfEmpty: true,
-      bind: (ids) => bindAnew(rows, ids),
     });
+    const bindings = bindingsFor(rows, ids);
+    // Before the plan is there, so that it has them also when the answer gets lost.
+    bindAlso(bindings);
+    bringFiles(files, ids.sessions);
+    try {
+      await takeIn("empty", { onlyIfEmpty: true });
+    } catch (failure) {
+      if (isRefusal(failure)) {
+        unbind(bindings);
+        dropFiles(files, ids.sessions);
+      }
+      throw failure;
+    }
+    noteWithoutId(deviceId);
     const idsOf = (table: Columns[]) => table.map(({ id }) => String(id));
     forgetAll("local", idsOf(rows.projects), idsOf(rows.areas), settingsOfDevice(settings));
     return { areas: ids.areas.size, projects: ids.projects.size, tasks: ids.tasks.size };
@@ -65,8 +81,8 @@ async function newPreferences(preferences: Columns[], now: string): Promise<Colu
   return added.slice(0, room);
 }
 
-/** Folders on this computer belong to the account's records from now on. Those of an old file stand in its rows. */
-function bindAnew({ projects, tasks }: PlanRows, ids: NewIds): void {
+/** The folders on this computer, for the account's records. Those of an old file stand in its rows. */
+function bindingsFor({ projects, tasks }: PlanRows, ids: NewIds): Bindings {
   const foldersIn = (rows: Columns[], key: (id: unknown) => string) =>
     Object.fromEntries(
       rows.flatMap(({ id, folder }) => {
@@ -78,5 +94,5 @@ function bindAnew({ projects, tasks }: PlanRows, ids: NewIds): void {
     folders: foldersIn(projects, String),
     taskFolders: foldersIn(tasks, (id) => taskKey("local", Number(id))),
   };
-  forgetAll("cloud", [], [], boundUnder(ids, "local", own));
+  return boundUnder(ids, "local", own);
 }

@@ -5,7 +5,7 @@ import type { LegacySummary } from "../../domain/types.ts";
 import { localDbPath } from "../local/db.ts";
 import { Connection } from "../local/sqlite.ts";
 import { stored } from "../local/stored.ts";
-import { ORDER, PLAN_TABLES, type PlanRows } from "../records/plan.ts";
+import { LATER_TABLES, ORDER, PLAN_TABLES, type PlanRows } from "../records/plan.ts";
 import type { Columns } from "../records/table.ts";
 import { samplePlan } from "../sample-plan.ts";
 
@@ -37,8 +37,7 @@ export function legacySummary(): LegacySummary | null {
 export const legacyRows = () =>
   reading((file) => {
     const tables = file.all<{ name: string }>("SELECT name FROM sqlite_schema").map(({ name }) => name);
-    // These came after the first release.
-    const younger = ["reports", "attachments", "preferences"].filter((table) => !tables.includes(table));
+    const younger = [...LATER_TABLES, "preferences"].filter((table) => !tables.includes(table));
     const rowsIn = (table: string, order: string) =>
       younger.includes(table) ? [] : file.all<Columns>(`SELECT * FROM ${table} ORDER BY ${order}, rowid`);
     return {

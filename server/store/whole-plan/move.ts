@@ -21,20 +21,30 @@ import {
 } from "../records/plan.ts";
 import type { Columns } from "../records/table.ts";
 import { oneByOne } from "./account-copies.ts";
+import { bringFiles, dropFiles, withOwnFiles, withoutAgents } from "./crossing.ts";
 
 /** Puts the account's plan in the place of this computer's. The account keeps its own. */
 export const moveToThisComputer = () =>
   oneByOne(async () => {
     const { settings, preferences, ...account } = await readAccount();
-    const { plan, ids } = withLocalIds(account);
-    await patiently(() =>
-      takeIn({
-        plan,
-        bindings: boundUnder(ids, "cloud"),
-        settings: Object.fromEntries(settings.map(({ key, value }) => [key, value])),
-        preferences: preferences.slice(0, MAX_PREFERENCES).flatMap(cleanedPreference),
-      }),
-    );
+    // Images that lie on other computers stay there.
+    const attachments = account.attachments.filter(({ file }) => liesHere(String(file)));
+    const arriving = withOwnFiles(withoutAgents({ ...account, attachments }, nowStamp()));
+    const { plan, ids } = withLocalIds(arriving.plan);
+    try {
+      bringFiles(arriving.files);
+      await patiently(() =>
+        takeIn({
+          plan,
+          bindings: boundUnder(ids, "cloud"),
+          settings: Object.fromEntries(settings.map(({ key, value }) => [key, value])),
+          preferences: preferences.slice(0, MAX_PREFERENCES).flatMap(cleanedPreference),
+        }),
+      );
+    } catch (failure) {
+      dropFiles(arriving.files);
+      throw failure;
+    }
     return { areas: plan.areas.length, projects: plan.projects.length, tasks: plan.tasks.length };
   });
 
@@ -74,20 +84,19 @@ async function allRows(table: string, id: string): Promise<Columns[]> {
   }
 }
 
-/** The account's plan with ids as this computer gives them, and without images that lie elsewhere. */
+/** The account's plan with ids as this computer gives them. */
 function withLocalIds(account: PlanRows): { plan: PlanRows; ids: NewIds } {
   const [plan, ids] = [noRows(), noIds()];
-  const here = { ...account, attachments: account.attachments.filter(({ file }) => liesHere(String(file))) };
   for (const table of PLAN_TABLES) {
     const taken = new Set<Id>();
-    for (const row of relinked(here, table, ids)) {
+    for (const row of relinked(account, table, ids)) {
       const id = localId(table, row, taken);
       taken.add(id);
       ids[table].set(row.id, id);
       plan[table].push({ ...row, id });
     }
   }
-  const before = new Map(chainsOf(here, ids));
+  const before = new Map(chainsOf(account, ids));
   plan.projects = plan.projects.map((row) => ({
     ...row,
     after_project_id: before.get(row.id as Id) ?? null,

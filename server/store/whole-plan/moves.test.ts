@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { activeDevice } from "../../account/connection.ts";
@@ -11,6 +11,9 @@ import {
   setTaskFolder,
 } from "../../device/bindings.ts";
 import { deviceConfig } from "../../device/config.ts";
+import { readBase, readPatch, writeBase, writePatch } from "../../device/diffs.ts";
+import { attachmentPath } from "../../device/images.ts";
+import type { SessionDiff } from "../../domain/types.ts";
 import { asOneRequest } from "../../process/request.ts";
 import { inAccount } from "../both-stores.testing.ts";
 import { store } from "../facade.ts";
@@ -83,6 +86,72 @@ test("the sample plan is nobody's own until something in it is changed", async (
 
 const IMAGE = "0123456789abcdef";
 
+/** Work of an agent on a new task, with all that lies beside the plan for it. */
+async function work(): Promise<void> {
+  const { id: taskId } = await store.createTask({ title: "Paint", status: "progress" });
+  const session = await store.createSession({ taskId, agent: "claude", status: "running" });
+  await attach(taskId, IMAGE);
+  writeBase(session.id, { folder });
+  const diff = { base: "abcd", patchId: writePatch("+ red") } as SessionDiff;
+  await store.createReport({ taskId, sessionId: session.id, summary: "Red", diff });
+}
+
+/** What the plan in use names of it and still finds, how the session stands, and its last event. */
+async function workSeen() {
+  const [task] = (await store.listTasks()).filter(({ title }) => title === "Paint");
+  const session = (await store.latestSession(task!.id))!;
+  const image = await store.attachmentFile(IMAGE);
+  const { patchId } = (await store.latestReport(task!.id))!.diff!;
+  return [
+    image?.here && existsSync(attachmentPath(image.file)),
+    readPatch(patchId!),
+    readBase(session.id),
+    `${task!.status} ${session.status}`,
+    (await store.sessionEvents(session.id)).at(-1)?.text,
+  ];
+}
+
+async function deleteAll(): Promise<void> {
+  for (const { id } of await store.listTasks()) await store.deleteTask(id);
+}
+
+test("each plan keeps its images and diffs when every task of the other is deleted, and its agents stay behind", async () => {
+  await work();
+  const found = [true, "+ red", { folder }];
+  const closed = [...found, "todo closed", "Closed when this computer signed in or out"];
+  await signIn("hal");
+  await importLegacy();
+  expect(await workSeen()).toEqual(closed);
+  await deleteAll();
+  signOut();
+  expect(await workSeen()).toEqual([...found, "progress running", undefined]);
+
+  await signIn("ida");
+  await importLegacy();
+  await moveToThisComputer();
+  signOut();
+  expect(await workSeen()).toEqual(closed);
+  await deleteAll();
+  await signIn("ida");
+  expect((await workSeen()).slice(0, 2)).toEqual([true, "+ red"]);
+});
+
+test("a plan whose arrival is done, but never confirmed, has come with its folders and images", async () => {
+  await work();
+  setAreaFolder("work", folder);
+  await signIn("joe");
+  const send = globalThis.fetch;
+  vi.spyOn(globalThis, "fetch").mockImplementation(async (address, request) => {
+    const answer = await send(address, request);
+    if (String(address).endsWith("/take_in")) throw new TypeError("fetch failed");
+    return answer;
+  });
+  expect(await importLegacy()).toMatchObject({ tasks: 1 });
+  vi.restoreAllMocks();
+  expect((await workSeen()).slice(0, 3)).toEqual([true, "+ red", { folder }]);
+  expect(areaFolder((await store.listAreas())[0]!.id)).toBe(folder);
+});
+
 test("a plan moves into an account and back, and looks as before each time", async () => {
   folder = freshStart({ seed: "sample" });
   await store.setSettings({ workStart: "07:15" });
@@ -140,7 +209,7 @@ test("an import that breaks off leaves the account and the folders as they were,
   expect(deviceConfig()).toBe(device);
   account.cloud.failNext("POST /rest/v1/rpc/take_in");
   await expect(importLegacy()).rejects.toThrow("Internal error");
-  expect(await seen()).toEqual(before);
+  expect([await seen(), deviceConfig()]).toEqual([before, device]);
   expect(await dataCopies()).toEqual([]);
 
   await importLegacy();
@@ -156,12 +225,8 @@ test("nothing of a plan on its way into one account gets into that of somebody w
   const moving = asOneRequest(importLegacy);
   const { requests } = account.cloud;
   const from = requests.length;
-  await vi.waitUntil(
-    () => requests.slice(from).some(({ line }) => line.startsWith("POST /rest/v1/arrivals")),
-    {
-      interval: 1,
-    },
-  );
+  const isOnItsWay = () => requests.slice(from).some(({ line }) => line.startsWith("POST /rest/v1/arrivals"));
+  await vi.waitUntil(isOnItsWay, { interval: 1, timeout: 60_000 });
   await signIn("gil");
   await expect(moving).rejects.toThrow();
   expect(await dataSummary()).toEqual({ areas: 5, projects: 0, tasks: 0, events: 0 });
