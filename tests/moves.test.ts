@@ -47,10 +47,11 @@ test("a plan moves into the account with one press, and the account's to this co
   });
   await page.getByText("28 tasks and 7 projects kept here without an account").waitFor();
   await press(page, "Move to account");
-  await vi.waitUntil(() => cloud.requests.some(({ line }) => line.startsWith("POST /rest/v1/arrivals")), {
-    interval: 1,
-  });
-  await cloud.whileStopped(() => page.locator(".toast.error, [role=alert]").first().waitFor());
+  const isOnItsWay = () => cloud.requests.some(({ line }) => line.startsWith("POST /rest/v1/arrivals"));
+  await vi.waitUntil(isOnItsWay, { interval: 1, timeout: 60_000 });
+  await cloud.whileStopped(() =>
+    page.getByText("Tavrenly Cloud doesn't answer. Try again in a moment.").waitFor(),
+  );
 
   await press(page, "Move to account");
   await page.getByText("Moved 28 tasks, 7 projects and 5 areas to your account").waitFor();

@@ -228,7 +228,7 @@ test("nothing of a plan on its way into one account gets into that of somebody w
   const isOnItsWay = () => requests.slice(from).some(({ line }) => line.startsWith("POST /rest/v1/arrivals"));
   await vi.waitUntil(isOnItsWay, { interval: 1, timeout: 60_000 });
   await signIn("gil");
-  await expect(moving).rejects.toThrow();
+  await expect(moving).rejects.toThrow("Sign in to Tavrenly first.");
   expect(await dataSummary()).toEqual({ areas: 5, projects: 0, tasks: 0, events: 0 });
   await signIn("fay");
   expect(await dataSummary()).toEqual({ areas: 5, projects: 0, tasks: 0, events: 0 });
