@@ -1,7 +1,7 @@
 import { nameBaseTwice, namePatchTwice, removeDiffFiles } from "../../device/diffs.ts";
 import { isImageFile, nameImageTwice, otherImageName, removeImageFiles } from "../../device/images.ts";
 import { randomId } from "../../device/random-id.ts";
-import { isAttached } from "../../domain/attention.ts";
+import { isAttached, isInTerminal } from "../../domain/attention.ts";
 import { diffOf } from "../../domain/diffs.ts";
 import { CUT_OFF_TEXT, isLiveSession } from "../../domain/sessions.ts";
 import type { Session, SessionEvent } from "../../domain/types.ts";
@@ -48,12 +48,11 @@ export function dropFiles({ images, patches }: OwnFiles, sessions: Sessions = ne
 /** The agents at work on the plan don't come with it. Their sessions can be resumed. */
 export function withoutAgents(plan: PlanRows, now: string): PlanRows {
   const events = Map.groupBy(plan.session_events, ({ session_id: id }) => id);
-  const left = plan.sessions.filter(
-    ({ id, surface, ...session }) =>
-      isLiveSession(session as Pick<Session, "status">) &&
-      surface === "terminal" &&
-      !isAttached((events.get(id) ?? []) as SessionEvent[]),
-  );
+  const left = plan.sessions.filter((row) => {
+    const session = row as Pick<Session, "status" | "surface">;
+    const own = (events.get(row.id) ?? []) as SessionEvent[];
+    return isLiveSession(session) && isInTerminal(session, own) && !isAttached(own);
+  });
   const taskIds = new Set(left.map(({ task_id: id }) => id));
   return {
     ...plan,
