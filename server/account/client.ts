@@ -55,7 +55,7 @@ export const accountRows = (owner = "", patience = 10_000): SupabaseClient =>
 const ESCAPE = /\\(?:u0000|ud[89a-f][0-9a-f]{2}|.)/g;
 
 /** Postgres refuses a row when a text in it holds U+0000 or half an emoji. */
-const sendClean: typeof fetch = (address, request) => {
+const sendClean: typeof fetch = async (address, request) => {
   const body = request?.body;
   const clean = {
     ...request,
@@ -63,5 +63,10 @@ const sendClean: typeof fetch = (address, request) => {
       body: body.replace(ESCAPE, (sequence) => (sequence.length > 2 ? "" : sequence)),
     }),
   };
-  return timed(() => fetch(String(address).replaceAll("%00", ""), clean));
+  const answer = await timed(() => fetch(String(address).replaceAll("%00", ""), clean));
+  if (answer.status !== 404) return answer;
+  const text = await answer.text();
+  // That is all it says of a table that isn't there to be written to. To its client nothing would mean success.
+  const said = /^(\{\})?$/.test(text) ? '{"code":"PGRST205"}' : text;
+  return new Response(said, answer);
 };

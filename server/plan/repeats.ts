@@ -1,51 +1,65 @@
-import { authState } from "../account/connection.ts";
 import { dateOnly, todayStr } from "../domain/dates.ts";
 import { dueAfterRepeat, nextRepeatDate } from "../domain/repeat.ts";
 import type { Task } from "../domain/types.ts";
-import { inTurn } from "../process/in-turn.ts";
 import type { TaskInput, TaskPatch, Write } from "../store/contract.ts";
 import { store, together } from "../store/facade.ts";
-
-/** Two windows may mark a task as done at the same moment: the second one reads what the first one wrote. */
-const alone = async <Result>(work: () => Promise<Result>) =>
-  inTurn("repeat", (await authState())?.user.id ?? "this computer's plan", work);
+import { untilCurrent } from "../store/outdated.ts";
 
 /** Makes the next occurrence of a task that is done, when it repeats. Once: the rule moves on to the new task. */
 export const repeatTask = (taskId: number): Promise<Task | null> =>
-  alone(async () => {
+  untilCurrent(async () => {
     const task = await store.getTask(taskId);
     const next = task?.status === "done" ? nextOccurrence(task) : null;
     if (!next) return null;
-    const [created] = await together(["createTask", next], ["updateTask", taskId, { repeat: null }]);
+    const [, created] = await together(
+      ["updateTask", taskId, { repeat: null }, { repeat: task!.repeat }],
+      ["createTask", next],
+    );
     return created;
   });
 
+/** What changes of a task. A change that goes by what the task has is worked out anew once somebody else was quicker. */
+export type TaskChange = TaskPatch | ((now: Task) => TaskPatch);
+
 /**
  * Saves the changes of tasks, by their ids, in one step with the next occurrences of those that they make done: a task
- * that was done without its next one would never come back. `subtasks` are changes to theirs.
+ * that was done without its next one would never come back. It may be marked as done on two computers at once: only who
+ * finds it open makes the next one. `subtasks` are changes to theirs.
  */
 export const saveTasks = (
-  patches: ReadonlyMap<number, TaskPatch>,
+  changes: ReadonlyMap<number, TaskChange>,
   subtasks: readonly Write[] = [],
 ): Promise<{ done: number[]; next: Task[] }> =>
-  alone(async () => {
+  untilCurrent(async () => {
     const done: number[] = [];
     const next: TaskInput[] = [];
-    const changes = [...subtasks];
-    const tasks = new Map(
-      (await store.listTasks({ ids: [...patches.keys()] })).map((task) => [task.id, task]),
-    );
-    for (const [id, patch] of patches) {
-      const task = tasks.get(id);
-      const isFinished = task && task.status !== "done" && patch.status === "done";
-      if (isFinished) done.push(id);
+    const writes: Write[] = [];
+    for (const task of await store.listTasks({ ids: [...changes.keys()] })) {
+      const change = changes.get(task.id)!;
+      const patch = typeof change === "function" ? change(task) : change;
+      const isFinished = task.status !== "done" && patch.status === "done";
+      if (isFinished) done.push(task.id);
       const after = isFinished && nextOccurrence({ ...task, ...given(patch) }, subtasks);
       if (after) next.push(after);
-      changes.push(["updateTask", id, after ? { ...patch, repeat: null } : patch]);
+      const seen = {
+        ...(after && { status: task.status, repeat: task.repeat }),
+        ...(typeof change === "function" && seenOf(task, patch)),
+      };
+      writes.push(["updateTask", task.id, after ? { ...patch, repeat: null } : patch, seen]);
     }
-    const answers = await together(...next.map((task) => ["createTask", task] as const), ...changes);
-    return { done, next: answers.slice(0, next.length) as Task[] };
+    const created = next.map((task) => ["createTask", task] as const);
+    const answers = await together(...writes, ...subtasks, ...created);
+    return { done, next: answers.slice(writes.length + subtasks.length) as Task[] };
   });
+
+/** What a person and an agent may both be adding to. */
+const SHARED_FIELDS = ["description", "labels", "doneWhen", "dueDate"] as const;
+
+/** What the task had there of what the patch changes. */
+const seenOf = (task: Task, patch: TaskPatch): TaskPatch =>
+  Object.fromEntries(
+    SHARED_FIELDS.filter((field) => patch[field] !== undefined).map((field) => [field, task[field]]),
+  );
 
 function titlesAfter(writes: readonly Write[], { id, subtasks }: Task): string[] {
   const removed = writes.flatMap((write) => (write[0] === "deleteSubtask" ? write[1] : []));

@@ -127,7 +127,7 @@ test("a computer has the name that it was given last, here or in the account", a
   expect(await names()).toEqual(["Cellar", "Cellar"]);
 });
 
-test("each sign-in goes on as the same computer, unless the account says that it is gone", async () => {
+test("each sign-in goes on as the same computer, unless another machine is at work in its place", async () => {
   await sync();
   const first = deviceConfig().deviceId!;
   await account.signIn({ email, code: "given" });
@@ -138,12 +138,23 @@ test("each sign-in goes on as the same computer, unless the account says that it
 
   // Somebody signs it out while it is off.
   await store.revokeDevice(first);
+  aMinuteLater();
   await account.signIn({ email, code: "given" });
   await sync();
-  expect(await store.listDevices()).toMatchObject([
-    { id: deviceConfig().deviceId, revokedAt: null, lastSeenAt: expect.any(String) },
-    { id: first, revokedAt: expect.any(String) },
-  ]);
+  expect(await store.listDevices()).toMatchObject([{ id: first, revokedAt: null, isDefault: true }]);
+
+  // The copy of its data folder on another machine signs in.
+  await account.cloud.database.query(
+    `update devices set last_seen_at = now() + interval '1 minute', session_id = (
+      select id from auth.sessions where id <> session_id limit 1
+    ) where id = $1`,
+    [first],
+  );
+  aMinuteLater();
+  await sync();
+  await sync();
+  const now = deviceConfig().deviceId;
+  expect((await store.listDevices()).map(({ id }) => id)).toEqual([first, now]);
 });
 
 test("a computer that the account no longer has is signed out, and its agents with it", async () => {

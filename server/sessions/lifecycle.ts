@@ -14,9 +14,9 @@ import {
 } from "../domain/sessions.ts";
 import { cut } from "../domain/text.ts";
 import type { Session, SessionReport, StoredImage, Task } from "../domain/types.ts";
-import { repeatTask, saveTasks } from "../plan/repeats.ts";
+import { repeatTask, saveTasks, type TaskChange } from "../plan/repeats.ts";
 import { MODE } from "../process/mode.ts";
-import type { ReportInput, TaskInput, TaskPatch, Write } from "../store/contract.ts";
+import type { ReportInput, TaskInput, Write } from "../store/contract.ts";
 import { store, together } from "../store/facade.ts";
 import { withdrawAsks } from "./asks.ts";
 import { inLaunchQueue, type LaunchResult, refuse, refuseIf, succeeded } from "./launch.ts";
@@ -117,10 +117,10 @@ function cutOff(sessionIds: string[]): void {
 
 /** Saves changes of tasks, with what follows for those that become done. Answers the next ones of those that repeat. */
 export async function changeTasks(
-  patches: ReadonlyMap<number, TaskPatch>,
+  changes: ReadonlyMap<number, TaskChange>,
   subtasks?: readonly Write[],
 ): Promise<Task[]> {
-  const { done, next } = await saveTasks(patches, subtasks);
+  const { done, next } = await saveTasks(changes, subtasks);
   await Promise.all(done.map(endSessions));
   return next;
 }

@@ -151,7 +151,8 @@ export type StoreFacade = {
   listTasks(filter?: TaskFilter): Promise<Task[]>;
   getTask(idOrKey: number | string): Promise<Task | null>;
   createTask(input: TaskInput): Promise<Task>;
-  updateTask(taskId: number, patch: TaskPatch): Promise<void>;
+  /** Writes only over what was `seen` of the task, else it fails with `Outdated`. */
+  updateTask(taskId: number, patch: TaskPatch, seen?: TaskPatch): Promise<void>;
   deleteTask(taskId: number): Promise<void>;
   addSubtask(taskId: number, title: string): Promise<void>;
   setSubtaskDone(subtaskId: number, done: boolean): Promise<void>;
@@ -284,10 +285,6 @@ type Answers<Writes extends readonly Write[]> = {
 };
 
 export type Store = StoreFacade & {
-  /**
-   * Does all of the writes, for what would be half done if the server were stopped in between. This computer's file
-   * takes them all, in their order, or none. The account has no transactions and ends with the first that fails: put
-   * first what does no harm alone.
-   */
+  /** Does all of the writes in their order, or none. */
   together<const Writes extends readonly Write[]>(...writes: Writes): Promise<Answers<Writes>>;
 };

@@ -8,25 +8,19 @@ import { diffOf } from "../domain/diffs.ts";
 import { MODE } from "../process/mode.ts";
 
 /**
- * Lets `set` keep the folder that a patch gives, if any; it answers why it can't. What is answered here is for a
- * failure of all else that the patch changes: it brings back the folder from `before`.
+ * Lets `set` keep the folder that a patch gives, if any; it answers why it can't. What is answered here brings back the
+ * folder from `before`, for when all else that the patch changes can't be saved.
  */
 export function keepFolder(
   folder: string | null | undefined,
   before: string | null,
   set: (folder: string | null) => string | null,
-): (failure: unknown) => never {
-  const refuse = (failure: unknown): never => {
-    throw failure;
-  };
-  if (folder === undefined) return refuse;
+): () => void {
+  if (folder === undefined) return () => {};
   if (MODE === "web") throw new Error("Folders are set in the Tavrenly desktop app.");
   const problem = set(folder);
   if (problem) throw new Error(`Can't use the folder ${folder}: ${problem}`);
-  return (failure) => {
-    set(before);
-    return refuse(failure);
-  };
+  return () => set(before);
 }
 
 /** For what was just stored in an account as this computer's: without an id there it is given one later. */

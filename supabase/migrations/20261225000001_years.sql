@@ -2,18 +2,37 @@
 
 -- Whose sign-in may do what
 
--- A sign-in stays good for computers once an authenticator older than it has proven it: the service only remembers the last.
-create table if not exists private.proven_sign_ins (
-  sign_in_id uuid primary key references auth.sessions on delete cascade
-);
-
+-- Whether an authenticator older than the sign-in has proven it last. Its row is read as JSON: the trigger below would
+-- refuse every sign-in if the service once left that column out.
 create or replace function private.proven(sign_in auth.sessions) returns boolean
 language sql stable set search_path = '' as $$
   select exists (
     select from auth.mfa_factors
-    where id = sign_in.factor_id and status = 'verified' and factor_type in ('totp', 'webauthn')
+    where id = (to_jsonb(sign_in) ->> 'factor_id')::uuid
+      and status = 'verified' and factor_type::text in ('totp', 'webauthn')
       and created_at < sign_in.created_at
   )
+$$;
+
+-- A sign-in that such a one has proven once stays good for computers: the service only remembers the last.
+do $$
+begin
+  if to_regclass('private.proven_sign_ins') is null then
+    create table private.proven_sign_ins (
+      sign_in_id uuid primary key references auth.sessions on delete cascade
+    );
+    -- Those from before: nobody adds an authenticator beside an older one without a code of that one.
+    insert into private.proven_sign_ins
+    select sign_in.id
+    from auth.sessions sign_in
+    join auth.mfa_factors last on last.id = sign_in.factor_id and last.factor_type in ('totp', 'webauthn')
+    where sign_in.aal = 'aal2' and exists (
+      select from auth.mfa_factors
+      where user_id = sign_in.user_id and status = 'verified' and factor_type in ('totp', 'webauthn')
+        and created_at < sign_in.created_at
+    );
+  end if;
+end
 $$;
 
 create or replace function private.note_proof() returns trigger
@@ -27,16 +46,6 @@ end
 $$;
 create or replace trigger note_proof after insert or update on auth.sessions
 for each row execute function private.note_proof();
-
--- Those from before: nobody adds an authenticator beside an older one without a code of that one.
-insert into private.proven_sign_ins
-select id from auth.sessions sign_in
-where aal = 'aal2' and exists (
-  select from auth.mfa_factors
-  where user_id = sign_in.user_id and status = 'verified' and factor_type in ('totp', 'webauthn')
-    and created_at < sign_in.created_at
-)
-on conflict do nothing;
 
 create or replace function private.controller() returns uuid
 language sql stable security definer set search_path = '' as $$
@@ -79,7 +88,7 @@ begin
     -- A copy of its data folder is at work on another machine. One that was never seen is at work nowhere.
     and (
       session_id not in (sign_in.id, before) and last_seen_at > now() - interval '2 minutes'
-      and exists (select from auth.sessions where id = session_id)
+      and exists (select from auth.sessions where id = session_id and (not_after is null or not_after > now()))
     ) is not true;
   if not found then
     raise exception 'That computer isn''t signed in to Tavrenly.';
@@ -100,7 +109,8 @@ $$;
 create or replace trigger own_tasks_only before insert on edges
 for each row execute function private.own_tasks_only();
 
--- What a planner may call. A later file that brings more adds it here.
+-- What a planner may call, and the tables with which members of the account do what they like. A later file that brings
+-- more adds it here.
 create table if not exists private.open_functions (function text primary key);
 insert into private.open_functions values
   ('public.can_control_computers'), ('public.register_device'), ('public.claim_device'), ('public.revoke_device'),
@@ -109,8 +119,13 @@ insert into private.open_functions values
   ('private.person'), ('private.member'), ('private.controller'), ('private.confirmed'), ('private.requester'),
   ('private.asked_here')
 on conflict do nothing;
+create table if not exists private.open_tables (name text primary key);
+insert into private.open_tables values
+  ('areas'), ('projects'), ('tasks'), ('subtasks'), ('edges'), ('events'), ('settings'), ('preferences'),
+  ('sessions'), ('session_events'), ('reports'), ('attachments')
+on conflict do nothing;
 
--- Everything is given out anew: each later file ends with this.
+-- Gives all of it out anew, with what has come since: each later file ends with this.
 create or replace procedure private.give_out()
 language plpgsql set search_path = public as $$
 declare
@@ -121,6 +136,7 @@ begin
   for name in select function from private.open_functions loop
     execute format('grant execute on function %s to authenticated', name);
   end loop;
+
   for name in select tablename from pg_tables where schemaname = 'public' loop
     execute format('alter table %I enable row level security', name);
     execute format('revoke all on %I from public, anon', name);
@@ -139,19 +155,22 @@ begin
       when (pg_trigger_depth() = 0) execute function private.%I()',
       name, case name when 'devices' then 'raise_version_of_devices' else 'raise_version' end);
   end loop;
-  foreach name in array array[
-    'areas', 'projects', 'tasks', 'subtasks', 'edges', 'events', 'settings', 'preferences',
-    'sessions', 'session_events', 'reports', 'attachments'
-  ] loop
+
+  for name in select open_tables.name from private.open_tables loop
     select string_agg(quote_ident(attname), ', ') into columns
     from pg_attribute
     where attrelid = name::regclass and attnum > 0 and not attisdropped and attname <> 'user_id'
       and attidentity = '' and not (attname = 'id' and atthasdef);
+    execute format('revoke all on %I from authenticated', name);
     execute format('grant select, insert (%2$s), update (%2$s), delete on %1$I to authenticated', name, columns);
     execute format('drop policy if exists members on %I', name);
     execute format('create policy members on %I to authenticated using (user_id = (select private.member()))', name);
   end loop;
   revoke update (key) on tasks from authenticated;
+  grant insert (user_id), update (user_id) on settings to authenticated;
+
+  -- A row interface that is running learns of it.
+  notify pgrst, 'reload schema';
 end
 $$;
 call private.give_out();

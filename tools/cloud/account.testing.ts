@@ -124,7 +124,6 @@ export async function fillAccount(person: Asker) {
     p256dh: "a",
     auth: "b",
   });
-  await person.rows("select begin_arrival(gen_random_uuid(), '{}')");
   await person.rows("select save_account_copy('empty')");
   return { device_id, area_id, project_id, task_id, session_id };
 }

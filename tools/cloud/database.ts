@@ -38,16 +38,22 @@ async function newDatabase(): Promise<Blob> {
   const database = await PGlite.create();
   const [authSchema, ...migrations] = await schema();
   await database.exec(authSchema!);
-  // Whoever connects here may do anything. A real project runs the migrations with fewer rights.
-  await database.exec("set role developer");
-  for (const migration of migrations) await database.exec(migration);
+  await migrate(database, migrations);
   const files = await database.dumpDataDir("none");
   await database.close();
   if (shared) await keep(files, shared);
   return files;
 }
 
-async function schema(): Promise<string[]> {
+/** Whoever connects here may do anything. A real project runs the migrations with fewer rights. */
+export async function migrate(database: PGlite, migrations: readonly string[]) {
+  await database.exec("set role developer");
+  for (const migration of migrations) await database.exec(migration);
+  await database.exec("reset role");
+}
+
+/** The sign-in service's own tables, then the product's migrations in their order. */
+export async function schema(): Promise<string[]> {
   const migrations = (await readdir(MIGRATIONS)).sort().map((name) => join(MIGRATIONS, name));
   return Promise.all([AUTH_SCHEMA, ...migrations].map((path) => readFile(path, "utf8")));
 }

@@ -18,12 +18,13 @@ beforeAll(async () => {
 afterAll(() => database.close());
 
 const ROW_RULES = /row-level security/;
+const NOT_ITS_PLACE = "That computer isn't signed in to Tavrenly.";
 
 /** Somebody who may control computers, signed in at one for longer than a code counts as new. */
 async function withAuthenticator() {
   const user = await signUp(database);
   const factor = await addAuthenticator(database, user);
-  const again = (sign: { codeAge?: number; factor?: string | null } = {}) =>
+  const again = (sign: { age?: number; codeAge?: number; factor?: string | null } = {}) =>
     signIn(database, { user, factor, age: 600, ...sign });
   return { user, factor, again, person: await again() };
 }
@@ -58,6 +59,7 @@ test("Only who finished signing in to an account reads its rows, an agent no key
   const { user, person, again } = await withAuthenticator();
   const fresh = await again({ codeAge: 1 });
   await fillAccount(fresh);
+  await fresh.rows("select begin_arrival(gen_random_uuid(), '{}')");
   const { agent, login } = await connect(person, user);
   for (const name of await tables()) {
     expect(
@@ -93,7 +95,7 @@ test("Only who finished signing in to an account reads its rows, an agent no key
 });
 
 test("Computers are controlled with an authenticator from before the sign-in, and by agents that such a person let in", async () => {
-  const { user, person } = await withAuthenticator();
+  const { user, factor, person } = await withAuthenticator();
   const newer = await addAuthenticator(database, user, { age: 60 });
   const backupCode = await addAuthenticator(database, user, { type: "recovery_code" });
   const plain = await signUp(database);
@@ -121,6 +123,18 @@ test("Computers are controlled with an authenticator from before the sign-in, an
   await expect(plainPerson.rows("select register_device('Desk', 'windows')")).rejects.toThrow(
     "two-factor code first",
   );
+
+  // Once an older authenticator has proven the sign-in, a code of a newer one takes nothing from it, and gives nothing.
+  const device_id = await person.value("select register_device('Desk', 'windows')");
+  const fresh = await signIn(database, { user, factor, age: 600, codeAge: 1 });
+  const change = (columns: string, value: unknown) =>
+    database.query(`update auth.sessions set ${columns} = $2 where id = $1`, [fresh.session, value]);
+  await change("factor_id", newer);
+  expect(await fresh.value("select can_control_computers()")).toBe(true);
+  const request = { device_id, task_id: 1, agent: "claude", requested_via: "web" };
+  await expect(fresh.insert("launch_requests", request)).rejects.toThrow(ROW_RULES);
+  await change("aal", "aal1");
+  expect(await fresh.value("select can_control_computers()")).toBe(false);
 });
 
 test("A request to a computer wants a new code unless the computer does without, and agents only ask for new sessions", async () => {
@@ -163,8 +177,8 @@ test("An ask is answered once and in time: on its computer, or elsewhere with a 
   const { user, person, again } = await withAuthenticator();
   const { agent } = await connect(person, user);
   const { session_id, device_id } = await fillAccount(await again({ codeAge: 1 }));
-  await person.rows("select claim_device($1)", device_id);
   const elsewhere = await again();
+  await elsewhere.rows("select claim_device($1)", device_id);
   const withCode = await again({ codeAge: 1 });
   const ask = async (more = {}) => {
     const question = { session_id, device_id, kind: "question", text: "Red?", expires_at: "2099-01-01" };
@@ -179,6 +193,9 @@ test("An ask is answered once and in time: on its computer, or elsewhere with a 
 
   const onlyHere = await ask({ remote_ok: false });
   await expect(answer(withCode, onlyHere)).rejects.toThrow(ROW_RULES);
+  await expect(answer(elsewhere, onlyHere), "the sign-in that has the computer now").rejects.toThrow(
+    ROW_RULES,
+  );
   expect(await answer(person, onlyHere)).toBe("computer");
 
   const anywhere = await ask();
@@ -225,11 +242,46 @@ test("A computer that signs in again stays the same one, and signing it out ends
   }
   const decided = "select decided_at from launch_requests union all select decided_at from folder_requests";
   expect(await person.rows(decided)).toEqual(Array(2).fill({ decided_at: expect.any(Date) }));
-  const gone = "That computer isn't signed in to Tavrenly.";
-  await expect(person.rows("select claim_device($1)", device_id)).rejects.toThrow(gone);
+  await expect(person.rows("select claim_device($1)", device_id)).rejects.toThrow(NOT_ITS_PLACE);
   expect(await person.rows("update devices set name = 'Old' where id = $1 returning id", device_id)).toEqual(
     [],
   );
+});
+
+test("A computer gets its place back at a new sign-in, but not while another machine is at work in it", async () => {
+  const { person, again } = await withAuthenticator();
+  const device = await person.value("select register_device('Desk', 'windows')");
+  const claim = (asker: Asker, before: string | null) =>
+    asker.rows("select claim_device($1, $2)", device, before);
+  const seen = (ago: string) =>
+    database.query("update devices set last_seen_at = now() - $2::interval where id = $1", [device, ago]);
+
+  await seen("1 minute");
+  const second = await again();
+  await expect(claim(second, second.session)).rejects.toThrow(NOT_ITS_PLACE);
+  await claim(second, person.session);
+  await expect(claim(person, person.session)).rejects.toThrow(NOT_ITS_PLACE);
+  await seen("3 minutes");
+  await claim(person, person.session);
+  await seen("1 minute");
+  await second.rows("select claim_device($1)", device);
+
+  await person.rows("select revoke_device($1)", device);
+  await expect(claim(person, person.session)).rejects.toThrow(NOT_ITS_PLACE);
+  const later = await again({ age: -1 });
+  await claim(later, second.session);
+  expect(await later.rows("select is_default, revoked_at from devices")).toEqual([
+    { is_default: true, revoked_at: null },
+  ]);
+});
+
+test("Nobody learns which dependencies others have", async () => {
+  const { task_id } = await fillAccount(await (await withAuthenticator()).again({ codeAge: 1 }));
+  const stranger = await signIn(database, { user: await signUp(database) });
+  const guess = "insert into edges (from_task_id, to_task_id) values ($1, $2) on conflict do nothing";
+  for (const other of [1, 2]) {
+    await expect(stranger.rows(guess, task_id, Number(task_id) + other)).rejects.toThrow("just been deleted");
+  }
 });
 
 test("An agent stays connected until a person ends it, also when somebody enters a code", async () => {

@@ -73,6 +73,14 @@ test("a text for a task of the plan before isn't saved in the one that has its n
   expect(await store.listTasks()).toMatchObject([{ title: "Newer" }]);
 });
 
+test("what two windows add to a description at the same moment is all kept", async () => {
+  const { id } = await task("Trip", { description: "Pack" });
+  const began = { description: "Pack" };
+  const add = (description: string) => actions.updateTaskAction(id, { description }, began);
+  await Promise.all([add("Tickets\nPack"), add("Pack\nKeys")]);
+  expect((await store.getTask(id))!.description).toBe("Tickets\nPack\nKeys");
+});
+
 test("what isn't a date is stored nowhere", async () => {
   const { id } = await task("Pay rent", { dueDate: "2026-03-05T10:00", plannedDate: "2026-03-04" });
   const refused: [TaskPatch, string][] = [

@@ -26,6 +26,12 @@ function dateProblem({ dueDate, plannedDate, plannedTime }: TaskDates): string |
   return null;
 }
 
+function patchProblem(patch: TaskPatch): string | null {
+  if (patch.folder !== undefined && MODE !== "desktop") return "Folders are set in the Tavrenly desktop app.";
+  const folderFault = patch.folder && folderProblem(patch.folder);
+  return folderFault ? `Can't use ${patch.folder}: ${folderFault}` : dateProblem(patch);
+}
+
 export async function createTaskAction(input: TaskInput): Promise<ActionResult> {
   if (!input.title?.trim()) return refuse("Give the task a title");
   const problem = dateProblem(input);
@@ -74,32 +80,28 @@ export async function updateTaskAction(
   given: TaskPatch,
   began?: Began,
 ): Promise<ActionResult> {
-  const before = await store.getTask(taskId);
-  const isOther = before && began?.createdAt && began.createdAt !== before.createdAt;
-  if (!before || isOther) return refuse("Task not found");
-  const patch = began ? joined(given, began, before) : given;
-  if (patch.folder !== undefined && MODE !== "desktop") {
-    return refuse("Folders are set in the Tavrenly desktop app.");
-  }
-  const folderFault = patch.folder && folderProblem(patch.folder);
-  if (folderFault) return refuse(`Can't use ${patch.folder}: ${folderFault}`);
-  const problem = dateProblem(patch);
-  if (problem) return refuse(problem);
-  // Done once more, a task of last week would count as today's work.
-  const wasDone = patch.status === "done" && before.status === "done";
-  const isFinished = patch.status === "done" && !wasDone;
+  let before: Task | undefined;
+  let patch = given;
+  const change = (now: Task): TaskPatch => {
+    if (began?.createdAt && began.createdAt !== now.createdAt) throw new Error("Task not found");
+    before = now;
+    patch = began ? joined(given, began, now) : given;
+    const problem = patchProblem(patch);
+    if (problem) throw new Error(problem);
+    // Done once more, a task of last week would count as today's work.
+    return patch.status === "done" && now.status === "done" ? { ...patch, status: undefined } : patch;
+  };
   let next: Task | undefined;
   try {
-    if (isFinished) [next] = await changeTasks(new Map([[taskId, patch]]));
-    else await store.updateTask(taskId, wasDone ? { ...patch, status: undefined } : patch);
+    [next] = await changeTasks(new Map([[taskId, change]]));
   } catch (failure) {
     return refuse(errorText(failure));
   }
+  if (!before) return refuse("Task not found");
   if (patch.dueDate && patch.dueDate !== given.dueDate) {
     const day = fmtDay(dateOnly(patch.dueDate));
     return refreshAndAnswer({ ok: true, message: `${before.key} is now due ${day}` });
   }
-  if (!isFinished) return refreshAndAnswer();
 
   const day = next?.plannedDate ?? next?.dueDate;
   if (!next || !day) return refreshAndAnswer();

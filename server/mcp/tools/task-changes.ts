@@ -119,13 +119,11 @@ export const updateTask = defineTool({
       ...place,
       ...planning(change, now),
       title: change.title?.trim(),
-      description: newDescription(task, change),
       doneWhen: change.done_when,
       needs: change.needs,
       relatedProjectId: typeof related === "string" ? (await resolveProject(related)).id : related,
       repeat: change.repeat,
       estimateMin: change.estimate_minutes,
-      labels: newLabels(task, change),
       agent: change.agent,
       runIn: change.runs_in,
       folder,
@@ -134,7 +132,11 @@ export const updateTask = defineTool({
     if (added.length > 0 && task.subtasks.length - removed.length + added.length > MOST_NAMES) {
       refuse(`A task takes at most ${MOST_NAMES} sub-tasks. Create tasks for the rest.`);
     }
-    const [next] = await changeTasks(new Map([[task.id, patch]]), [
+    const texts = (now: Task) => ({
+      description: newDescription(now, change),
+      labels: newLabels(now, change),
+    });
+    const [next] = await changeTasks(new Map([[task.id, (now) => ({ ...patch, ...texts(now) })]]), [
       ...completed.map(({ id }) => ["setSubtaskDone", id, true] as const),
       ...reopened.map(({ id }) => ["setSubtaskDone", id, false] as const),
       ...removed.map(({ id }) => ["deleteSubtask", id] as const),
@@ -248,13 +250,13 @@ export const bulkUpdateTasks = defineTool({
     }
     const common = planning(change, now);
     const placeOf = await moveTarget(change.project, change.area);
-    const patchOf = (task: Task): TaskPatch => ({
+    const changeOf = (task: Task): TaskPatch => ({
       ...common,
       ...placeOf(task),
       ...(days && shifted(task, days)),
       labels: newLabels(task, change),
     });
-    await changeTasks(new Map(tasks.map((task) => [task.id, patchOf(task)])));
+    await changeTasks(new Map(tasks.map(({ id }) => [id, changeOf])));
     const [names, updated] = await Promise.all([placeNames(), tasksByKeys(keys)]);
     return [`Updated ${tasks.length} tasks:`, ...taskLines(updated, names)].join("\n");
   },

@@ -5,8 +5,9 @@ import type { Area } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
 import type { StoreFacade } from "../contract.ts";
 import { AREAS, areaChange, areaOf, newArea } from "../records/area.ts";
-import type { Columns } from "../records/table.ts";
-import { allPages, cloudClient, isDuplicate, isUuid, mustSucceed, recordOf, rowOf } from "./frame.ts";
+import { type Columns, isEmpty } from "../records/table.ts";
+import { allPages, cloudClient, isUuid, mustSucceed, recordOf, rowOf, withFreeKeys } from "./frame.ts";
+import type { Changes } from "./together.ts";
 
 function areaIn(row: Columns): Area {
   const area = recordOf(AREAS, row);
@@ -26,33 +27,11 @@ export const areaPicture: StoreFacade["areaPicture"] = async (areaId) => {
   );
 };
 
-/** Two computers may derive one key at the same moment: the second one derives it anew. */
-async function withFreeKey<Result>(write: (areas: Area[]) => Promise<Result>): Promise<Result> {
-  for (let attempt = 1; ; attempt++) {
-    try {
-      return await write(await listAreas());
-    } catch (failure) {
-      if (!isDuplicate(failure) || attempt === 5) throw failure;
-    }
-  }
-}
-
 export const createArea: StoreFacade["createArea"] = (input) =>
-  withFreeKey(async (areas) => {
-    const cloud = await cloudClient();
+  withFreeKeys(async () => {
+    const [cloud, areas] = await Promise.all([cloudClient(), listAreas()]);
     return areaIn((await rowOf(cloud.from("areas").insert(newArea(input, areas)).select().single()))!);
   });
-
-export const updateArea: StoreFacade["updateArea"] = async (areaId, patch) => {
-  if (!isUuid(areaId)) return;
-  const save = async (areas: Area[]) => {
-    const columns = areaChange(areaId, patch, areas);
-    if (Object.keys(columns).length === 0) return;
-    const cloud = await cloudClient();
-    await mustSucceed(cloud.from("areas").update(columns).eq("id", areaId));
-  };
-  await (patch.name?.trim() ? withFreeKey(save) : save([]));
-};
 
 export const deleteArea: StoreFacade["deleteArea"] = async (areaId) => {
   if (!isUuid(areaId)) return;
@@ -67,3 +46,11 @@ export const setAreaRepo: StoreFacade["setAreaRepo"] = async (areaId, repo) => {
   const cloud = await cloudClient();
   await mustSucceed(cloud.from("areas").update({ repo: identity }).eq("id", areaId));
 };
+
+export const changes = {
+  async updateArea(_shared, id, patch) {
+    if (!isUuid(id)) return { steps: [] };
+    const set = areaChange(id, patch, patch.name?.trim() ? await listAreas() : []);
+    return { steps: isEmpty(set) ? [] : [{ table: "areas", set, where: { id } }] };
+  },
+} satisfies Partial<Changes>;

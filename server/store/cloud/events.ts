@@ -1,8 +1,9 @@
 import { doneDaysOf, expandOccurrences, withDoneDay } from "../../domain/events.ts";
 import type { StoreFacade } from "../contract.ts";
 import { EVENTS, eventColumns, eventOf } from "../records/event.ts";
-import type { Columns } from "../records/table.ts";
+import { type Columns, isEmpty } from "../records/table.ts";
 import { allPages, cloudClient, mustSucceed, recordOf, rowOf } from "./frame.ts";
+import type { Changes } from "./together.ts";
 
 const eventIn = (row: Columns) => eventOf(recordOf(EVENTS, row));
 
@@ -23,13 +24,6 @@ export const createEvent: StoreFacade["createEvent"] = async (input) => {
   return Number(row!.id);
 };
 
-export const updateEvent: StoreFacade["updateEvent"] = async (eventId, patch) => {
-  const columns = eventColumns(patch);
-  if (Object.keys(columns).length === 0) return;
-  const cloud = await cloudClient();
-  await mustSucceed(cloud.from("events").update(columns).eq("id", eventId));
-};
-
 export const deleteEvent: StoreFacade["deleteEvent"] = async (eventId) => {
   const cloud = await cloudClient();
   await mustSucceed(cloud.from("events").delete().eq("id", eventId));
@@ -45,3 +39,10 @@ export const setEventDone: StoreFacade["setEventDone"] = async (eventId, day, do
 
 export const occurrences: StoreFacade["occurrences"] = async (fromDay, toDay) =>
   expandOccurrences(await listEvents(), fromDay, toDay);
+
+export const changes = {
+  async updateEvent(_shared, id, patch) {
+    const set = eventColumns(patch);
+    return { steps: isEmpty(set) ? [] : [{ table: "events", set, where: { id } }] };
+  },
+} satisfies Partial<Changes>;

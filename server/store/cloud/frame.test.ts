@@ -35,7 +35,7 @@ test("long lists are read in pages, and asked for in pieces", async () => {
   expect(await requestsOf(() => store.reportsForTasks(first.slice(0, 250)))).toHaveLength(3);
   expect(await requestsOf(() => store.listTasks({ areaId: "work" }))).toHaveLength(0);
   const changed = new Map(first.slice(0, 3).map((id) => [id, { priority: 1 } as const]));
-  expect(await requestsOf(() => saveTasks(changed)), "one reads them all").toHaveLength(4);
+  expect(await requestsOf(() => saveTasks(changed)), "one reads them, one saves them").toHaveLength(2);
 });
 
 test("a list is read again once what it shows has changed, whoever did it, and by whatever", async () => {
@@ -65,9 +65,33 @@ test("nothing is asked for before the code was given, and what doesn't answer is
   expect(await requestsOf(refused)).toEqual([]);
 });
 
-test("a repeating task stays open, with its rule, when its next one can't be written", async () => {
-  const { id } = await store.createTask({ title: "Water the plants", repeat: "week" });
-  account.cloud.failNext("POST /rest/v1/tasks", { message: "The disk is full." });
-  await expect(saveTasks(new Map([[id, { status: "done" }]]))).rejects.toThrow("The disk is full.");
-  expect(await store.getTask(id)).toMatchObject({ status: "todo", repeat: "week" });
+test("a save that breaks off leaves nothing, and one that others were quicker with is made anew", async () => {
+  const { id } = await store.createTask({ title: "Water the plants", repeat: "week", subtasks: ["Kitchen"] });
+  const finish = () => saveTasks(new Map([[id, { status: "done" }]]));
+  await account.cloud.database.exec(
+    "alter table subtasks add constraint full_disk check (title = '') not valid",
+  );
+  await expect(finish()).rejects.toThrow("full_disk");
+  await account.cloud.database.exec("alter table subtasks drop constraint full_disk");
+  expect(await store.listTasks()).toMatchObject([{ id, status: "todo", repeat: "week" }]);
+
+  const add = (text: string) =>
+    saveTasks(new Map([[id, ({ description }) => ({ description: description + text })]]));
+  await Promise.all([add("a"), add("b"), finish(), finish()]);
+  const tasks = await store.listTasks();
+  expect(tasks).toMatchObject([
+    { id, status: "done", repeat: null },
+    { status: "todo", repeat: "week", subtasks: [{ title: "Kitchen" }] },
+  ]);
+  expect([...tasks[0]!.description].sort()).toEqual(["a", "b"]);
+});
+
+test("a database from before this planner is called so", async () => {
+  const { database } = account.cloud;
+  const refused = () => expect(store.createTask({ title: "Sail" })).rejects.toThrow("needs an update");
+  account.cloud.failNext("POST /rest/v1/rpc/save_together", { status: 404, code: "PGRST202", message: "" });
+  await refused();
+  await database.exec("alter table tasks rename needs to others");
+  await refused();
+  await database.exec("alter table tasks rename others to needs");
 });

@@ -8,6 +8,7 @@ import { isUuid as isSmallUuid } from "../../device/random-id.ts";
 import { MODE } from "../../process/mode.ts";
 import { processWide } from "../../process/process-wide.ts";
 import { oncePerRequest } from "../../process/request.ts";
+import { Outdated } from "../outdated.ts";
 import type { Columns, Table } from "../records/table.ts";
 
 /** The client for the account's rows, once it is sure that the caller may use the planner. */
@@ -33,8 +34,15 @@ async function answerTo<Answer>(request: Request<Answer>): Promise<Answer> {
   }
 }
 
+/** What a database lacks that is older than this planner: a table, a column, a relation or a procedure. */
+const LACKING = ["42P01", "42703", "PGRST200", "PGRST202", "PGRST204", "PGRST205"];
+
 /** What the database refuses it explains itself. Whatever stands between may answer in its place, without a code. */
 function cloudError(failure: Error & { code?: string }): Error {
+  if (failure.code === "PT409") return new Outdated();
+  if (LACKING.includes(failure.code ?? "")) {
+    return new Error("Your account's database needs an update: docs/cloud.md says how.");
+  }
   const explained = isNotSignedIn(failure) || (failure.name === "PostgrestError" && failure.code);
   return explained ? failure : new Error(NO_ANSWER);
 }
@@ -44,6 +52,17 @@ export const isRefusal = (failure: unknown) => Boolean((failure as { code?: stri
 
 /** Whether the database refused a second row of something that there is one of. */
 export const isDuplicate = (failure: unknown) => (failure as { code?: string }).code === "23505";
+
+/** Two computers may derive the same key of an area at the same moment: the second one derives it anew. */
+export async function withFreeKeys<Result>(write: () => Promise<Result>): Promise<Result> {
+  for (let attempt = 1; ; attempt++) {
+    try {
+      return await write();
+    } catch (failure) {
+      if (!isDuplicate(failure) || attempt === 5) throw failure;
+    }
+  }
+}
 
 export async function rowsOf(request: Request<{ data: unknown }>): Promise<Columns[]> {
   return ((await answerTo(request)).data ?? []) as Columns[];
@@ -130,7 +149,7 @@ async function readPages(request: List, rows = 0): Promise<Columns[]> {
 /** The most values that a filter carries. */
 const CLOUD_IN_CHUNK = 100;
 
-export function chunksOf<Item>(items: readonly Item[], size = CLOUD_IN_CHUNK): Item[][] {
+function chunksOf<Item>(items: readonly Item[], size = CLOUD_IN_CHUNK): Item[][] {
   return Array.from({ length: Math.ceil(items.length / size) }, (_, at) =>
     items.slice(at * size, (at + 1) * size),
   );
@@ -175,9 +194,6 @@ export async function largest(
   const [row] = await rowsOf(request.order(column, { ascending: false }).limit(1));
   return Number(row?.[column] ?? 0);
 }
-
-/** Writes that don't concern each other go side by side: one after another they would take as long as the way is far. */
-export const WRITES_AT_ONCE = 20;
 
 export function checkComputer(deviceId: string | null | undefined): void {
   if (deviceId != null && !isUuid(deviceId)) throw new Error("Unknown computer");

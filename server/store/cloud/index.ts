@@ -1,4 +1,4 @@
-import type { Store, StoreFacade } from "../contract.ts";
+import type { Store } from "../contract.ts";
 import * as account from "./account.ts";
 import * as areas from "./areas.ts";
 import * as computers from "./computers.ts";
@@ -9,9 +9,10 @@ import * as requests from "./requests.ts";
 import * as sessions from "./sessions.ts";
 import * as settings from "./settings.ts";
 import * as tasks from "./tasks.ts";
-import { type BatchOperations, inOrder } from "./together.ts";
+import { joinable } from "./together.ts";
 
-const operations: StoreFacade & BatchOperations = {
+/** The plan in the signed-in account. Other computers change it too. */
+export const cloudStore: Store = {
   ...areas,
   ...projects,
   ...tasks,
@@ -22,7 +23,13 @@ const operations: StoreFacade & BatchOperations = {
   ...computers,
   ...requests,
   ...account,
+  ...joinable({
+    ...areas.changes,
+    ...projects.changes,
+    ...tasks.changes,
+    ...events.changes,
+    ...settings.changes,
+    ...sessions.changes,
+    ...reports.changes,
+  }),
 };
-
-/** The plan in the signed-in account. Other computers change it too. */
-export const cloudStore: Store = { ...operations, together: inOrder(operations) };

@@ -7,19 +7,18 @@ import { MODE } from "../../process/mode.ts";
 import type { StoreFacade } from "../contract.ts";
 import { keepFolder } from "../on-this-computer.ts";
 import { newProject, PROJECTS, projectChange, projectOf } from "../records/project.ts";
-import type { Columns } from "../records/table.ts";
+import { type Columns, isEmpty, pickColumns } from "../records/table.ts";
 import {
   allPages,
   checkComputer,
-  chunksOf,
   cloudClient,
   isUuid,
   largest,
   mustSucceed,
   recordOf,
   rowOf,
-  WRITES_AT_ONCE,
 } from "./frame.ts";
+import type { Changes } from "./together.ts";
 
 function projectIn(row: Columns): Project {
   const project = recordOf(PROJECTS, row);
@@ -49,24 +48,6 @@ export const createProject: StoreFacade["createProject"] = async (input) => {
   return projectIn(row);
 };
 
-export const updateProject: StoreFacade["updateProject"] = async (projectId, patch) => {
-  if (!isUuid(projectId)) return;
-  const refused = keepFolder(patch.folder, projectFolder(projectId), (folder) =>
-    setProjectFolder(projectId, folder),
-  );
-  const save = async () => {
-    const columns = projectChange(patch);
-    checkComputer(patch.deviceId);
-    if (Object.keys(columns).length === 0) return;
-    const cloud = await cloudClient();
-    await mustSucceed(cloud.from("projects").update(columns).eq("id", projectId));
-  };
-  await save().catch(refused);
-  if (!patch.areaId) return;
-  const cloud = await cloudClient();
-  await mustSucceed(cloud.from("tasks").update({ area_id: patch.areaId }).eq("project_id", projectId));
-};
-
 /** Its tasks stay in their area. */
 export const deleteProject: StoreFacade["deleteProject"] = async (projectId) => {
   if (!isUuid(projectId)) return;
@@ -82,53 +63,59 @@ export const setProjectRepo: StoreFacade["setProjectRepo"] = async (projectId, r
   await mustSucceed(cloud.from("projects").update({ repo: identity }).eq("id", projectId));
 };
 
-/** Moves all of the first project into the second, behind its tasks. Folders are the caller's matter. */
-export const mergeProject: StoreFacade["mergeProject"] = async (fromId, intoId) => {
-  if (!isUuid(fromId) || !isUuid(intoId) || fromId === intoId) return;
-  const projects = await listProjects();
-  const from = projects.find(({ id }) => id === fromId);
-  const into = projects.find(({ id }) => id === intoId);
-  if (!from || !into) return;
+export const changes = {
+  async updateProject(_shared, id, patch) {
+    if (!isUuid(id)) return { steps: [] };
+    const { areaId } = patch;
+    const set = projectChange(patch);
+    checkComputer(patch.deviceId);
+    return {
+      steps: [
+        ...(isEmpty(set) ? [] : [{ table: "projects", set, where: { id } }]),
+        ...(areaId ? [{ table: "tasks", set: { area_id: areaId }, where: { project_id: id } }] : []),
+      ],
+      here: () => keepFolder(patch.folder, projectFolder(id), (folder) => setProjectFolder(id, folder)),
+    };
+  },
 
-  const cloud = await cloudClient();
-  const [last, moved] = await Promise.all([
-    largest("sort_order", cloud.from("tasks").select("sort_order").eq("project_id", intoId)),
-    allPages(() => cloud.from("tasks").select("id, sort_order").eq("project_id", fromId).order("id")),
-  ]);
-  const place = { project_id: intoId, area_id: into.areaId, updated_at: nowStamp() };
-  await mustSucceed(cloud.from("tasks").update(place).eq("project_id", fromId));
-  await mustSucceed(
-    cloud.from("tasks").update({ related_project_id: intoId }).eq("related_project_id", fromId),
-  );
-  for (const tasks of chunksOf(moved, WRITES_AT_ONCE)) {
-    await Promise.all(
-      tasks.map(({ id, sort_order: order }) =>
-        mustSucceed(
-          cloud
-            .from("tasks")
-            .update({ sort_order: Number(order) + last })
-            .eq("id", id),
-        ),
-      ),
-    );
-  }
+  /** Moves all of the first project into the second, behind its tasks. Folders are the caller's matter. */
+  async mergeProject(shared, fromId, intoId) {
+    if (!isUuid(fromId) || !isUuid(intoId) || fromId === intoId) return { steps: [] };
+    // Several may be merged in one step: what each of them changes is noted here for the next.
+    const projects = await shared("projects", listProjects);
+    const from = projects.find(({ id }) => id === fromId);
+    const into = projects.find(({ id }) => id === intoId);
+    if (!from || !into) return { steps: [] };
+    const cloud = await cloudClient();
+    const last = (id: string) =>
+      shared(`tasks of ${id}`, async () => ({
+        last: await largest("sort_order", cloud.from("tasks").select("sort_order").eq("project_id", id)),
+      }));
+    const [place, moved] = await Promise.all([last(intoId), last(fromId)]);
+    const more = { sort_order: place.last };
+    place.last += moved.last;
 
-  // What started after the first starts after the second from now on, which must not wait for itself.
-  const waits = withEarlierProjects(projects, intoId).has(fromId);
-  const lacking = (["agent", "codexEnv", "repo"] as const).filter((field) => !into[field] && from[field]);
-  const columns = {
-    ...(waits && { after_project_id: null }),
-    ...Object.fromEntries(lacking.map((field) => [PROJECTS.columns[field], from[field]])),
-  };
-  if (Object.keys(columns).length > 0) {
-    await mustSucceed(cloud.from("projects").update(columns).eq("id", intoId));
-  }
-  await mustSucceed(
-    cloud
-      .from("projects")
-      .update({ after_project_id: intoId })
-      .eq("after_project_id", fromId)
-      .neq("id", intoId),
-  );
-  await mustSucceed(cloud.from("projects").delete().eq("id", fromId));
-};
+    // What started after the first starts after the second from now on, which must not wait for itself.
+    const waits = withEarlierProjects(projects, intoId).has(fromId);
+    const lacking = (["agent", "codexEnv", "repo"] as const).filter((field) => !into[field] && from[field]);
+    const taken = {
+      ...(waits && { afterProjectId: null }),
+      ...Object.fromEntries(lacking.map((field) => [field, from[field]])),
+    };
+    projects.splice(projects.indexOf(from), 1);
+    for (const project of projects) if (project.afterProjectId === fromId) project.afterProjectId = intoId;
+    Object.assign(into, taken);
+
+    const set = pickColumns(taken, PROJECTS.columns);
+    const home = { project_id: intoId, area_id: into.areaId, updated_at: nowStamp() };
+    return {
+      steps: [
+        { table: "tasks", set: home, more, where: { project_id: fromId } },
+        { table: "tasks", set: { related_project_id: intoId }, where: { related_project_id: fromId } },
+        { table: "projects", set: { after_project_id: intoId }, where: { after_project_id: fromId } },
+        ...(isEmpty(set) ? [] : [{ table: "projects", set, where: { id: intoId } }]),
+        { table: "projects", remove: { id: fromId } },
+      ],
+    };
+  },
+} satisfies Partial<Changes>;

@@ -9,14 +9,7 @@ import { BRIEFS, briefOf, followUpKeys, newReport, REPORTS, reportsOf } from "..
 import type { Columns } from "../records/table.ts";
 import { TASKS } from "../records/task.ts";
 import { allPages, cloudClient, countOf, inChunks, mustSucceed, recordOf, rowOf, rowsOf } from "./frame.ts";
-
-export const createReport: StoreFacade["createReport"] = async (input) => {
-  const cloud = await cloudClient();
-  const id = Number((await rowOf(cloud.from("reports").insert(newReport(input)).select("id").single()))!.id);
-  const loose = cloud.from("attachments").update({ report_id: id }).eq("session_id", input.sessionId);
-  await mustSucceed(loose.is("report_id", null));
-  return id;
-};
+import type { Changes } from "./together.ts";
 
 /** What the user asked to have changed after reading the report. */
 export const setReportChanges: StoreFacade["setReportChanges"] = async (reportId, changes, changesAt) => {
@@ -27,7 +20,6 @@ export const setReportChanges: StoreFacade["setReportChanges"] = async (reportId
 /** Its images stay with the session, for its next report. */
 export const deleteReport: StoreFacade["deleteReport"] = async (reportId) => {
   const cloud = await cloudClient();
-  await mustSucceed(cloud.from("attachments").update({ report_id: null }).eq("report_id", reportId));
   await mustSucceed(cloud.from("reports").delete().eq("id", reportId));
 };
 
@@ -103,20 +95,39 @@ export const reportsForTasks: StoreFacade["reportsForTasks"] = async (taskIds, e
 /** This computer's id in the account; null on the hosted service, where no images lie. */
 const ownId = async () => (MODE === "desktop" ? (await activeDevice()).deviceId : null);
 
-/** Records an image that is already on the disk. Its file goes again when that fails. */
-export const addAttachment: StoreFacade["addAttachment"] = async (image, input) => {
-  try {
-    const cloud = await cloudClient();
-    const deviceId = await ownId();
-    const columns = { ...newAttachment(image, input), device_id: deviceId };
-    const row = await rowOf(cloud.from("attachments").insert(columns).select(ATTACHMENT).single());
-    noteWithoutId(deviceId);
-    return recordOf(ATTACHMENTS, row!);
-  } catch (failure) {
-    removeImageFiles([image.file]);
-    throw failure;
-  }
-};
+export const changes = {
+  /** It takes in the images that its session has without one. */
+  createReport: async (_shared, input) => ({
+    steps: [
+      { table: "reports", add: newReport(input) },
+      {
+        table: "attachments",
+        set: {},
+        of: { report_id: 0 },
+        where: { session_id: input.sessionId, report_id: null },
+      },
+    ],
+    answer: ([[report]]) => Number(report!.id),
+  }),
+
+  /** Records an image that is already on the disk. Its file goes again when that fails. */
+  async addAttachment(_shared, image, input) {
+    const remove = () => removeImageFiles([image.file]);
+    const deviceId = await ownId().catch((failure) => {
+      remove();
+      throw failure;
+    });
+    const add = { ...newAttachment(image, input), device_id: deviceId };
+    return {
+      steps: [{ table: "attachments", add, whole: true }],
+      answer([[row]]) {
+        noteWithoutId(deviceId);
+        return recordOf(ATTACHMENTS, row!);
+      },
+      here: () => remove,
+    };
+  },
+} satisfies Partial<Changes>;
 
 export const attachmentFile: StoreFacade["attachmentFile"] = async (attachmentId) => {
   const cloud = await cloudClient();

@@ -11,8 +11,9 @@ import {
   sessionChange,
   sessionOf,
 } from "../records/session.ts";
-import type { Columns } from "../records/table.ts";
+import { type Columns, isEmpty } from "../records/table.ts";
 import { allPages, cloudClient, inChunks, isUuid, mustSucceed, recordOf, rowOf, rowsOf } from "./frame.ts";
+import type { Changes } from "./together.ts";
 
 const sessionIn = (row: Columns): Session => sessionOf(recordOf(SESSIONS, row));
 
@@ -53,17 +54,16 @@ export const createSession: StoreFacade["createSession"] = async (input) => {
   return sessionIn(row!);
 };
 
-export const updateSession: StoreFacade["updateSession"] = async (sessionId, patch) => {
-  const columns = sessionChange(patch);
-  if (Object.keys(columns).length === 0) return;
-  const cloud = await cloudClient();
-  await mustSucceed(cloud.from("sessions").update(columns).eq("id", sessionId));
-};
+export const changes = {
+  async updateSession(_shared, id, patch) {
+    const set = sessionChange(patch);
+    return { steps: isEmpty(set) ? [] : [{ table: "sessions", set, where: { id } }] };
+  },
 
-export const addSessionEvent: StoreFacade["addSessionEvent"] = async (sessionId, kind, text = "") => {
-  const cloud = await cloudClient();
-  await mustSucceed(cloud.from("session_events").insert(newSessionEvent(sessionId, kind, text)));
-};
+  addSessionEvent: async (_shared, sessionId, kind, text = "") => ({
+    steps: [{ table: "session_events", add: newSessionEvent(sessionId, kind, text) }],
+  }),
+} satisfies Partial<Changes>;
 
 export const sessionEvents: StoreFacade["sessionEvents"] = async (sessionId) =>
   (await sessionEventsFor([sessionId]))[sessionId]!;

@@ -3,7 +3,8 @@ import { DEFAULT_SETTINGS, SETTING_KEYS } from "../../domain/settings.ts";
 import type { Settings } from "../../domain/types.ts";
 import type { StoreFacade } from "../contract.ts";
 import { preferenceColumns } from "../records/preference.ts";
-import { allPages, cloudClient, mustSucceed, rowOf, rowsOf } from "./frame.ts";
+import { allPages, cloudClient, mustSucceed, rowsOf } from "./frame.ts";
+import type { Changes } from "./together.ts";
 
 export const getSettings: StoreFacade["getSettings"] = async () => {
   const cloud = await cloudClient();
@@ -37,21 +38,19 @@ export const listPreferences: StoreFacade["listPreferences"] = async () => {
     .sort(byTopic);
 };
 
-export const addPreference: StoreFacade["addPreference"] = async (input) => {
-  const cloud = await cloudClient();
-  const columns = { topic: input.topic, ...preferenceColumns(input) };
-  return preferenceOf((await rowOf(cloud.from("preferences").insert(columns).select(PREFERENCE).single()))!);
-};
+export const changes = {
+  addPreference: async (_shared, input) => ({
+    steps: [{ table: "preferences", add: { topic: input.topic, ...preferenceColumns(input) }, whole: true }],
+    answer: ([[row]]) => preferenceOf(row!),
+  }),
 
-export const updatePreference: StoreFacade["updatePreference"] = async (preferenceId, patch) => {
-  const cloud = await cloudClient();
-  const changed = cloud.from("preferences").update(preferenceColumns(patch)).eq("id", preferenceId);
-  const row = await rowOf(changed.select(PREFERENCE).maybeSingle());
-  return row && preferenceOf(row);
-};
+  updatePreference: async (_shared, id, patch) => ({
+    steps: [{ table: "preferences", set: preferenceColumns(patch), where: { id }, whole: true }],
+    answer: ([[row]]) => (row ? preferenceOf(row) : null),
+  }),
 
-export const deletePreference: StoreFacade["deletePreference"] = async (preferenceId) => {
-  const cloud = await cloudClient();
-  const deleted = await rowsOf(cloud.from("preferences").delete().eq("id", preferenceId).select("id"));
-  return deleted.length > 0;
-};
+  deletePreference: async (_shared, id) => ({
+    steps: [{ table: "preferences", remove: { id } }],
+    answer: ([rows]) => rows!.length > 0,
+  }),
+} satisfies Partial<Changes>;

@@ -2,9 +2,9 @@ import { activeDevice } from "../../account/connection.ts";
 import { setTaskFolder, taskFolder } from "../../device/bindings.ts";
 import type { Outcome, Task } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
-import type { StoreFacade, TaskInput } from "../contract.ts";
+import type { StoreFacade } from "../contract.ts";
 import { clearUpAfterTask, keepFolder } from "../on-this-computer.ts";
-import type { Columns } from "../records/table.ts";
+import { type Columns, isEmpty, pickColumns } from "../records/table.ts";
 import { EDGES, newSubtasks, newTask, SUBTASKS, TASKS, taskChange, taskOf } from "../records/task.ts";
 import {
   allPages,
@@ -19,6 +19,7 @@ import {
   rowsOf,
 } from "./frame.ts";
 import { getProject } from "./projects.ts";
+import type { Changes } from "./together.ts";
 
 const WITH_SUBTASKS = "*, subtasks(*)";
 
@@ -72,59 +73,64 @@ function checkRelated(projectId: string | null | undefined): void {
   if (projectId != null && !isUuid(projectId)) throw new Error("Unknown project");
 }
 
-export const createTask: StoreFacade["createTask"] = async (input) => (await createTasks([input]))[0]!;
+/** Counted on by those that come after it in the same change. */
+const lastPlace = async (column: string, others: Parameters<typeof largest>[1]) => ({
+  last: await largest(column, others),
+});
 
-/** In their order. */
-export async function createTasks(inputs: readonly TaskInput[]): Promise<Task[]> {
-  for (const { deviceId, relatedProjectId } of inputs) {
-    checkComputer(deviceId);
-    checkRelated(relatedProjectId);
-  }
-  const cloud = await cloudClient();
-  const placeIn = async (projectId: string | null) => {
-    const inProject = cloud.from("tasks").select("sort_order");
-    const others = projectId ? inProject.eq("project_id", projectId) : inProject.is("project_id", null);
-    const [project, last] = await Promise.all([
-      projectId ? getProject(projectId) : null,
-      largest("sort_order", others),
+export const changes = {
+  async createTask(shared, input) {
+    checkComputer(input.deviceId);
+    checkRelated(input.relatedProjectId);
+    const projectId = input.projectId ?? null;
+    const cloud = await cloudClient();
+    const tasks = cloud.from("tasks").select("sort_order");
+    const others = projectId ? tasks.eq("project_id", projectId) : tasks.is("project_id", null);
+    const [project, place] = await Promise.all([
+      shared(`project ${projectId}`, async () => projectId && getProject(projectId)),
+      shared(`tasks of ${projectId}`, () => lastPlace("sort_order", others)),
     ]);
-    const place = { project, last };
-    return [projectId, place] as const;
-  };
-  const projectIds = new Set(inputs.map(({ projectId }) => projectId ?? null));
-  const places = new Map(await Promise.all([...projectIds].map(placeIn)));
-
-  const columns = inputs.map((input) => {
-    const place = places.get(input.projectId ?? null)!;
     place.last += 1;
-    // The database gives them their keys.
-    return { ...newTask(input, place.project), key: "", sort_order: place.last };
-  });
-  const made = cloud.from("tasks").insert(columns, { defaultToNull: false }).select(WITH_SUBTASKS);
-  // They get rising numbers, but may come back in another order.
-  const rows = (await rowsOf(made)).sort((a, b) => Number(a.id) - Number(b.id));
-  const subtasks = rows.flatMap(({ id }, at) => newSubtasks(inputs[at]!, Number(id)));
-  if (subtasks.length > 0) {
-    const added = await rowsOf(cloud.from("subtasks").insert(subtasks).select());
-    for (const row of rows) row.subtasks = added.filter((subtask) => subtask.task_id === row.id);
-  }
-  return rows.map(taskIn);
-}
+    // The database gives it its key.
+    const add = { ...newTask(input, project || null), key: "", sort_order: place.last };
+    const subtasks = newSubtasks(input).map(
+      (add) => ({ table: "subtasks", add, of: { task_id: 0 }, whole: true }) as const,
+    );
+    return {
+      steps: [{ table: "tasks", add, whole: true }, ...subtasks],
+      answer: ([[task], ...subtasks]) => taskIn({ ...task, subtasks: subtasks.flat() }),
+    };
+  },
 
-export const updateTask: StoreFacade["updateTask"] = async (taskId, patch) => {
-  const refused = keepFolder(patch.folder, taskFolder("cloud", taskId), (folder) =>
-    setTaskFolder("cloud", taskId, folder),
-  );
-  const save = async () => {
+  async updateTask(_shared, taskId, patch, seen) {
     checkComputer(patch.deviceId);
     checkRelated(patch.relatedProjectId);
-    const columns = taskChange(patch);
-    if (Object.keys(columns).length === 0) return;
+    const set = taskChange(patch);
+    const where = { id: taskId, ...pickColumns(seen ?? {}, TASKS.columns) };
+    return {
+      steps: isEmpty(set) ? [] : [{ table: "tasks", set, where, ...(seen && { must: true }) }],
+      here: () =>
+        keepFolder(patch.folder, taskFolder("cloud", taskId), (folder) =>
+          setTaskFolder("cloud", taskId, folder),
+        ),
+    };
+  },
+
+  async addSubtask(shared, taskId, title) {
     const cloud = await cloudClient();
-    await mustSucceed(cloud.from("tasks").update(columns).eq("id", taskId));
-  };
-  await save().catch(refused);
-};
+    const others = cloud.from("subtasks").select("sort").eq("task_id", taskId);
+    const place = await shared(`subtasks of ${taskId}`, () => lastPlace("sort", others));
+    place.last += 1;
+    const add = { task_id: taskId, title: title.trim(), sort: place.last };
+    return { steps: [{ table: "subtasks", add }] };
+  },
+
+  setSubtaskDone: async (_shared, id, done) => ({
+    steps: [{ table: "subtasks", set: { done }, where: { id } }],
+  }),
+
+  deleteSubtask: async (_shared, id) => ({ steps: [{ table: "subtasks", remove: { id } }] }),
+} satisfies Partial<Changes>;
 
 /** Takes everything with it that belongs to the task, and the files that lie on this computer. */
 export const deleteTask: StoreFacade["deleteTask"] = async (taskId) => {
@@ -149,23 +155,6 @@ export const deleteTask: StoreFacade["deleteTask"] = async (taskId) => {
     sessionIds: sessions.map(({ id }) => String(id)),
     diffs: reports.map(({ diff }) => diff),
   });
-};
-
-export const addSubtask: StoreFacade["addSubtask"] = async (taskId, title) => {
-  const cloud = await cloudClient();
-  const last = await largest("sort", cloud.from("subtasks").select("sort").eq("task_id", taskId));
-  const columns = { task_id: taskId, title: title.trim(), sort: last + 1 };
-  await mustSucceed(cloud.from("subtasks").insert(columns));
-};
-
-export const setSubtaskDone: StoreFacade["setSubtaskDone"] = async (subtaskId, done) => {
-  const cloud = await cloudClient();
-  await mustSucceed(cloud.from("subtasks").update({ done }).eq("id", subtaskId));
-};
-
-export const deleteSubtask: StoreFacade["deleteSubtask"] = async (subtaskId) => {
-  const cloud = await cloudClient();
-  await mustSucceed(cloud.from("subtasks").delete().eq("id", subtaskId));
 };
 
 const EDGE = Object.values(EDGES.columns).join();

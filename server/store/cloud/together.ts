@@ -1,58 +1,93 @@
-import type { Task } from "../../domain/types.ts";
-import type { Store, StoreFacade, TaskInput, Write } from "../contract.ts";
-import { WRITES_AT_ONCE } from "./frame.ts";
+import type { Store, StoreFacade, Write } from "../contract.ts";
+import type { Columns } from "../records/table.ts";
+import { cloudClient, rowsOf, withFreeKeys } from "./frame.ts";
 
-/** What these write is told apart by the record that comes first in their input. All others wait for their turn. */
-const CHANGES = {
-  updateArea: "area",
-  updateProject: "project",
-  updateTask: "task",
-  setSubtaskDone: "subtask",
-  deleteSubtask: "subtask",
-  updateEvent: "event",
-  updatePreference: "preference",
-  deletePreference: "preference",
-  updateSession: "session",
-  addSessionEvent: "session",
-} satisfies { [Name in Write[0]]?: string };
+/** A change of rows, as `save_together` takes it. */
+type Step = {
+  table: string;
+  /** Columns that get the id of what another step of the same change added, by its place among them. */
+  of?: Record<string, number>;
+  /** Answers whole rows rather than their ids. */
+  whole?: true;
+} & (
+  | { add: Columns }
+  | {
+      set: Columns;
+      /** Raises numbers by as much. */
+      more?: Record<string, number>;
+      where: Columns;
+      /** Without such a row nothing at all is saved. */
+      must?: true;
+    }
+  | { remove: Columns }
+);
 
-const recordOf = ([name, id]: Write) =>
-  Object.hasOwn(CHANGES, name) ? `${CHANGES[name as keyof typeof CHANGES]} ${id}` : null;
+type Rows = [Columns[], ...Columns[][]];
 
-/** Those that come before anything else. */
-function newTasksIn(writes: readonly Write[]): TaskInput[] {
-  const inputs: TaskInput[] = [];
-  for (const write of writes) {
-    if (write[0] !== "createTask") break;
-    inputs.push(write[1]);
+/** What an operation changes once all that it needs is read. */
+export type Change<Answer> = {
+  steps: Step[];
+  /** Of the rows of each step. */
+  answer?: (rows: Rows) => Answer;
+  /** What changes on this computer as well, right before the account. It answers how to take that back. */
+  here?: () => () => void;
+};
+
+/** What several operations read once: none of them sees yet what those before it write. */
+export type Shared = <Read>(name: string, read: () => Promise<Read>) => Promise<Read>;
+
+type Named<Name extends Write[0]> = (
+  shared: Shared,
+  ...input: Parameters<StoreFacade[Name]>
+) => Promise<Change<Awaited<ReturnType<StoreFacade[Name]>>>>;
+
+export type Changes = { [Name in Write[0]]: Named<Name> };
+
+/** Saves all of the changes in one step, or none. */
+async function save(changes: readonly Change<unknown>[]): Promise<unknown[]> {
+  const steps: Step[] = [];
+  const places = changes.map((change) => {
+    const place = steps.length;
+    const absolute = ([column, at]: [string, number]) => [column, place + at];
+    for (const { of = {}, ...step } of change.steps) {
+      steps.push({ ...step, of: Object.fromEntries(Object.entries(of).map(absolute)) } as Step);
+    }
+    return place;
+  });
+  const undo: (() => void)[] = [];
+  try {
+    for (const { here } of changes) if (here) undo.push(here());
+    const cloud = await cloudClient();
+    const rows = steps.length > 0 ? await rowsOf(cloud.rpc("save_together", { steps })) : [];
+    return changes.map(({ steps, answer }, at) =>
+      answer?.(rows.slice(places[at], places[at]! + steps.length) as unknown as Rows),
+    );
+  } catch (failure) {
+    for (const back of undo) back();
+    throw failure;
   }
-  return inputs;
 }
 
-export type BatchOperations = { createTasks(inputs: readonly TaskInput[]): Promise<Task[]> };
-
-/** Does writes in their order, neighbouring changes of different records side by side and new tasks at once. */
-export const inOrder = (operations: StoreFacade & BatchOperations): Store["together"] =>
-  (async (...writes: Write[]) => {
-    const answers: unknown[] = [];
-    while (answers.length < writes.length) {
-      const records = new Set<string>();
-      const next = writes.slice(answers.length, answers.length + WRITES_AT_ONCE);
-      const inputs = newTasksIn(next);
-      if (inputs.length > 0) {
-        answers.push(...(await operations.createTasks(inputs)));
-        continue;
-      }
-      const end = next.findIndex((write) => {
-        const record = recordOf(write);
-        const waits = record === null || records.has(record);
-        if (record) records.add(record);
-        return waits;
-      });
-      const sideBySide = end < 0 ? next : next.slice(0, Math.max(1, end));
-      const work = ([name, ...input]: Write) =>
-        (operations[name] as (...input: unknown[]) => Promise<unknown>)(...input);
-      answers.push(...(await Promise.all(sideBySide.map(work))));
+/** The operations that can be one step with others, and `together`, which makes them so. */
+export function joinable(changes: Changes): Pick<Store, Write[0] | "together"> {
+  const attempt = async (writes: readonly Write[]) => {
+    const reads = new Map<string, Promise<unknown>>();
+    const shared = (name: string, read: () => Promise<unknown>) => {
+      if (!reads.has(name)) reads.set(name, read());
+      return reads.get(name)!;
+    };
+    const planned: Change<unknown>[] = [];
+    for (const [name, ...input] of writes) {
+      planned.push(
+        await (changes[name] as (...input: unknown[]) => Promise<Change<unknown>>)(shared, ...input),
+      );
     }
-    return answers;
-  }) as Store["together"];
+    return save(planned);
+  };
+  const together = (...writes: Write[]) => withFreeKeys(() => attempt(writes));
+  const alone = Object.keys(changes).map((name) => [
+    name,
+    async (...input: unknown[]) => (await together([name, ...input] as unknown as Write))[0],
+  ]);
+  return { ...Object.fromEntries(alone), together };
+}

@@ -35,13 +35,14 @@ export function createProject(input: ProjectInput): Project {
 export function updateProject(projectId: string, patch: ProjectPatch): void {
   // A file that another program holds refuses the whole change, the folder too.
   tx(() => {
-    const refused = keepFolder(patch.folder, projectFolder(projectId), (folder) =>
+    const undo = keepFolder(patch.folder, projectFolder(projectId), (folder) =>
       setProjectFolder(projectId, folder),
     );
     try {
       updateRow("projects", projectId, projectChange(patch));
     } catch (failure) {
-      refused(failure);
+      undo();
+      throw failure;
     }
     if (patch.areaId) db().run("UPDATE tasks SET area_id = ? WHERE project_id = ?", patch.areaId, projectId);
   });

@@ -1,7 +1,9 @@
+import { isDeepStrictEqual } from "node:util";
 import { setTaskFolder, taskFolder } from "../../device/bindings.ts";
 import type { Subtask, Task, TaskEdge } from "../../domain/types.ts";
 import type { TaskFilter, TaskInput, TaskPatch } from "../contract.ts";
 import { clearUpAfterTask, keepFolder } from "../on-this-computer.ts";
+import { Outdated } from "../outdated.ts";
 import { EDGES, newSubtasks, newTask, SUBTASKS, TASKS, taskChange, taskOf } from "../records/task.ts";
 import { listAreas } from "./areas.ts";
 import { db, tx } from "./db.ts";
@@ -45,7 +47,7 @@ export function createTask(input: TaskInput): Task {
       sort_order: nextSortOrder(input.projectId),
     };
     const id = insertRow("tasks", { ...columns, ...place });
-    for (const subtask of newSubtasks(input, id)) insertRow("subtasks", subtask);
+    for (const subtask of newSubtasks(input)) insertRow("subtasks", { ...subtask, task_id: id });
     return id;
   });
   return getTask(id)!;
@@ -70,16 +72,18 @@ function nextOf(number: string, which: string, value: string | null): number {
   return 1 + largest;
 }
 
-export function updateTask(taskId: number, patch: TaskPatch): void {
+export function updateTask(taskId: number, patch: TaskPatch, seen?: TaskPatch): void {
   // A file that another program holds refuses the whole change, the folder too.
   tx(() => {
-    const refused = keepFolder(patch.folder, taskFolder("local", taskId), (folder) =>
+    if (seen && !isDeepStrictEqual({ ...getTask(taskId), ...seen }, getTask(taskId))) throw new Outdated();
+    const undo = keepFolder(patch.folder, taskFolder("local", taskId), (folder) =>
       setTaskFolder("local", taskId, folder),
     );
     try {
       updateRow("tasks", taskId, taskChange(patch));
     } catch (failure) {
-      refused(failure);
+      undo();
+      throw failure;
     }
   });
 }

@@ -27,6 +27,8 @@ export function pickColumns<Values extends object>(
   return picked;
 }
 
+export const isEmpty = (columns: Columns) => Object.keys(columns).length === 0;
+
 const NONE = Object.freeze([]) as never[];
 
 /** The texts of a stored list. Most lists are empty, and there are tens of thousands: those share one. */

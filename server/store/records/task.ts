@@ -6,7 +6,7 @@ import { repeatOf } from "../../domain/repeat.ts";
 import { cleanDoneWhen } from "../../domain/tasks.ts";
 import type { Project, Subtask, Task, TaskEdge } from "../../domain/types.ts";
 import type { TaskInput, TaskPatch } from "../contract.ts";
-import { type Columns, pickColumns, type Table, textsOf } from "./table.ts";
+import { type Columns, isEmpty, pickColumns, type Table, textsOf } from "./table.ts";
 
 /** What a caller may give. */
 const GIVEN = {
@@ -89,7 +89,7 @@ export function newTask(input: TaskInput, project: Project | null): Columns {
 /** Nothing where the patch changes nothing that is stored with the task. */
 export function taskChange(patch: TaskPatch): Columns {
   const columns = pickColumns(patch, GIVEN);
-  if (Object.keys(columns).length === 0) return columns;
+  if (isEmpty(columns)) return columns;
   const { plannedDate, status, doneWhen, needs, modelSettings } = patch;
   if (plannedDate === null) columns.planned_time = null;
   if (status) columns.completed_at = status === "done" ? nowStamp() : null;
@@ -106,11 +106,11 @@ export const SUBTASKS: Table<Subtask> = {
 };
 
 /** A new task's sub-tasks, in their order. */
-export const newSubtasks = ({ subtasks }: TaskInput, taskId: number): Columns[] =>
+export const newSubtasks = ({ subtasks }: TaskInput): Columns[] =>
   (subtasks ?? [])
     .map((title) => title.trim())
     .filter(Boolean)
-    .map((title, index) => ({ task_id: taskId, title, sort: index + 1 }));
+    .map((title, index) => ({ title, sort: index + 1 }));
 
 export const EDGES: Table<TaskEdge> = {
   name: "edges",

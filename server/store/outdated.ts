@@ -1,0 +1,22 @@
+/** Somebody else has changed a record since it was read: whoever wants to write over it reads it again. */
+export class Outdated extends Error {
+  override name = "Outdated";
+  constructor() {
+    super("Somebody else has just changed this. Try again.");
+  }
+}
+
+/** In how many turns of reading and writing others may be quicker. */
+const MOST_TURNS = 5;
+
+/** Does again what reads records and then writes over them, while others come in between. */
+export async function untilCurrent<Result>(work: () => Promise<Result>): Promise<Result> {
+  for (let turn = 1; ; turn++) {
+    try {
+      return await work();
+    } catch (failure) {
+      // By its name: the framework loads this module more than once.
+      if ((failure as Error).name !== "Outdated" || turn === MOST_TURNS) throw failure;
+    }
+  }
+}
