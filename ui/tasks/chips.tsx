@@ -68,11 +68,11 @@ export function WeeklyToggle({ on, onChange }: { on: boolean; onChange: (on: boo
 /** What all of it comes to, in words. Its room is kept while there are none, so that nothing moves under the hand. */
 export function Summary({ children }: { children: string }) {
   return (
-    <p className="flex h-8.5 gap-2 px-4 text-control text-mut">
+    <p className="flex min-h-8.5 gap-2 px-4 text-control text-mut max-sm:pb-3.5">
       {children && (
         <>
           <Icon name="check" size={14} className="mt-[3px] text-accent" />
-          <span className="truncate">{children}</span>
+          <span className="min-w-0 sm:truncate">{children}</span>
         </>
       )}
     </p>

@@ -3,7 +3,7 @@ import type { Area } from "../../server/domain/types.ts";
 import { Dialog } from "../shell/dialog.tsx";
 import { AreaMark, Icon, type IconName } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
-import { Button, IconButton, Menu } from "../shell/ui.tsx";
+import { Button, cx, IconButton, Menu } from "../shell/ui.tsx";
 import { areaItems } from "./task-choices.tsx";
 
 const FINISH_KEY = /* not translated */ "Ctrl ↵";
@@ -56,8 +56,11 @@ export function EntryDialog(props: EntryDialogProps) {
     <Dialog label={label} width={width} onClose={onClose} onKeyDown={onKeyDown}>
       <div className="dialog-head">
         <AreaMenu {...props} />
-        <span className="-ml-1.5 text-dim">›</span>
-        <span className="min-w-0 flex-1 truncate text-mut">{props.caption}</span>
+        {/* On a phone the tools need its room, and say the same. */}
+        <span className={cx("flex min-w-0 flex-1 gap-1.5", props.tools !== undefined && "max-sm:invisible")}>
+          <span className="-ml-1.5 text-dim">›</span>
+          <span className="truncate text-mut">{props.caption}</span>
+        </span>
         {props.tools}
         <IconButton label={t("Close")} onClick={onClose}>
           <Icon name="x" />
