@@ -50,6 +50,19 @@ test("work that came back is read and sent back by key, and a half written reply
   await press("Control+Enter");
   await pane.getByText("Claude Code is working on your changes since").waitFor();
   await expect.poll(() => heard("start_task").at(-1)).toContain("Paint it red");
+  // What is done next has nothing to do with the reply.
+  const reopen = pane.getByRole("button", { name: "Reopen in terminal" });
+  page.once("dialog", (question) => question.accept());
+  let answer = () => {};
+  await page.route("**/api/actions/reopenSessionAction", (route) => {
+    answer = () => route.fulfill({ json: { ok: true } });
+  });
+  await reopen.click();
+  await expect.poll(() => reopen.isDisabled()).toBe(true);
+  expect(await pane.getByLabel("What should change").count()).toBe(0);
+  answer();
+  await expect.poll(() => reopen.isEnabled()).toBe(true);
+  await row("Tidy up").focus();
   await press("Escape");
   expect(await row("Tidy up").evaluate((element) => element === document.activeElement)).toBe(true);
   await pane.getByRole("button", { name: /^The report from/ }).press("Enter");

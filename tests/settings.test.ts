@@ -90,7 +90,7 @@ test("work days are saved press by press, and an emptied time is not", async () 
   expect(await told("get_settings")).toContain("Work days: mon, tue, wed, thu, fri, sat, sun");
 });
 
-test("this computer's name and commands are saved when left, and a refused command stays to be mended", async () => {
+test("this computer's name and commands are saved when left, a refused command stays there to be mended", async () => {
   const page = await app.open("/settings#this-computer");
   await page.getByLabel("This computer's name").fill("My  desk ");
   await page.keyboard.press("Enter");
@@ -101,6 +101,16 @@ test("this computer's name and commands are saved when left, and a refused comma
   await page.keyboard.press("Enter");
   await toast(page, "Use a plain command");
   expect(await command.inputValue()).toBe("claude & more");
+  const sent: string[] = [];
+  page.on("request", (request) => request.url().includes("DeviceSettings") && sent.push(request.postData()!));
+  await page
+    .getByRole("link", { name: /^Today/ })
+    .first()
+    .click();
+  await page.getByRole("region", { name: "Today", exact: true }).waitFor();
+  await page.goBack();
+  await expect.poll(() => command.inputValue()).toBe("claude");
+  expect(sent).toEqual([]);
   await command.fill("claude --verbose");
   await page.keyboard.press("Enter");
   const device = () => JSON.parse(readFileSync(join(app.folder, "data/device.json"), "utf8"));

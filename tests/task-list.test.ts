@@ -59,6 +59,28 @@ test("a ticked row stays until the hand has left it, and no other comes to lie w
   await expect.poll(() => titles(page)).toEqual(["Air"]);
 });
 
+test("a task that was changed in its panel moves once the pointer leaves that, or it is closed", async () => {
+  for (const title of ["Plant", "Prune", "Mow"]) await add({ title, areaId: "dev" });
+  const page = await app.open("/area/dev");
+  const panel = page.getByRole("complementary", { name: "Task details" });
+  const choose = async (status: string) => {
+    await panel.getByRole("group", { name: "Status" }).getByRole("button").click();
+    await page.getByRole("menuitem", { name: status }).click();
+    await panel.getByRole("group", { name: "Status" }).getByText(status).waitFor();
+  };
+  await row(page, "Prune").locator(".title").click();
+  await choose("In review");
+  await panel.getByLabel("Title").hover();
+  await page.getByRole("button", { name: "In review 1" }).waitFor();
+  expect(await titles(page)).toEqual(["Plant", "Prune", "Mow"]);
+  await row(page, "Mow").hover();
+  await expect.poll(() => titles(page)).toEqual(["Prune", "Plant", "Mow"]);
+  await choose("Backlog");
+  await expect.poll(() => titles(page)).toEqual(["Prune", "Plant", "Mow", "Prune"]);
+  await panel.getByRole("button", { name: "Close details" }).click();
+  await expect.poll(() => titles(page)).toEqual(["Plant", "Mow", "Prune"]);
+});
+
 test("the row of a task that was moved off the page shows what becomes of it there", async () => {
   await add({ title: "Call Ada" });
   const page = await app.open("/inbox");

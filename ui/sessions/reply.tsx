@@ -31,8 +31,10 @@ export function useReply(
     else setReply({ session, questions });
   }
 
-  // Once it is sent, it stays until the agent is seen at work.
-  if (!reply || (reply.sent && !busy)) return { form: null, write };
+  // Once it is sent, it stays until the agent is seen at work. Kept any longer it would come back with the next work.
+  const isOver = reply?.sent && !busy;
+  if (isOver) setReply(null);
+  if (!reply || isOver) return { form: null, write };
 
   const { id, agent } = reply.session;
   const name = `${wordsTo(id)}reply`;

@@ -14,10 +14,11 @@ type TextProps = {
 /** A text among this computer's settings, saved when its field is left. An emptied one gives way to the stored. */
 export function DeviceText({ name, label, stored, maxLength }: TextProps) {
   const { run } = useAction();
-  const { text, write, leave } = useDraft(`this computer's ${name}`, stored, run, (typed) => {
+  const save = (typed: string) => {
     const isNew = typed.trim() && typed.trim() !== stored;
     return isNew ? actions.updateDeviceSettingsAction({ [name]: typed }) : undefined;
-  });
+  };
+  const { text, write, leave } = useDraft(`this computer's ${name}`, stored, run, save, true);
   return (
     <input
       className="field max-w-90"

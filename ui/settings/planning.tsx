@@ -43,7 +43,7 @@ function TimeField({ label, name, settings }: TimeFieldProps) {
     const time = parseTime(typed);
     return time ? saying("Saved", actions.updateSettingsAction({ [name]: time })) : undefined;
   };
-  const { text, write, leave } = useDraft(name, stored, run, save);
+  const { text, write, leave } = useDraft(name, stored, run, save, true);
   return (
     <input
       className="field w-18 text-center tabular-nums"

@@ -15,6 +15,8 @@ type Typed = {
   from?: string;
   /** On its way to the server, in place of this stored text. */
   replaces?: string;
+  /** A setting that couldn't be saved. */
+  hasFailed?: true;
 };
 
 const KEY = "tavrenly:typed-texts";
@@ -75,8 +77,8 @@ function keep(name: string, typed: Typed | null) {
 }
 
 /** After a failure, unless the user has typed something else since. */
-function giveBack(name: string, text: string, from?: string) {
-  if ((unsaved.get(name)?.text ?? text) === text) keep(name, { text, from });
+function giveBack(name: string, typed: Typed) {
+  if ((unsaved.get(name)?.text ?? typed.text) === typed.text) keep(name, typed);
 }
 
 function watch(watcher: () => void) {
@@ -176,12 +178,16 @@ export function takeFromLastPage<Left>(key: string, kept = storage): Left | null
 /**
  * A stored text that is edited in place: it is saved when the user leaves it. `save` is also given the text that
  * the user began with, and answers nothing when there is nothing to save: then the stored text shows again.
+ *
+ * What couldn't be saved of a task is sent again by itself. A setting isn't: it would take effect long after its user has
+ * given it up. It stays in its field until the user leaves that again, or the page.
  */
 export function useDraft(
   field: string,
   stored: string,
   run: Run,
   save: (text: string, from: string) => Promise<ActionResult> | undefined,
+  isSetting = false,
 ) {
   // A field that is named after its text keeps its first name.
   const [name] = useState(field);
@@ -197,8 +203,11 @@ export function useDraft(
       keep(name, sent);
       show(text);
       // What was refused would be refused again.
-      saving.catch((failure) => hadNoAnswer(failure) && failed.set(name, leave));
-      const answer = await orElse(saving, () => giveBack(name, text, stored));
+      saving.catch((failure) => !isSetting && hadNoAnswer(failure) && failed.set(name, leave));
+      const answer = await orElse(saving, () => {
+        if (!isSetting) giveBack(name, { text, from: stored });
+        else if (unsaved.get(name) === sent) keep(name, { text, hasFailed: true });
+      });
       if (unsaved.get(name) === sent) keep(name, null);
       return answer;
     });
@@ -216,6 +225,10 @@ export function useDraft(
     keep(name, { text: withChanges(typed.text, typed.from, stored), from: stored });
   }, [name, stored]);
 
+  useLayoutEffect(() => {
+    if (isSetting) keep(name, null);
+  }, [name, isSetting]);
+
   const appear = useEffectEvent(() => {
     const typed = unsaved.get(name);
     if (!typed) return;
@@ -225,7 +238,9 @@ export function useDraft(
     else send(typed.text);
   });
   // A task can vanish from its page, and the page from its window, while somebody writes.
-  const vanish = useEffectEvent(leave);
+  const vanish = useEffectEvent(() => {
+    if (!unsaved.get(name)?.hasFailed) leave();
+  });
   useEffect(() => {
     appear();
     const onGone = () => vanish();
@@ -256,7 +271,7 @@ export function useAddition(name: string, run: Run, add: (text: string) => Promi
     add() {
       if (!text.trim()) return;
       keep(name, null);
-      run(() => orElse(add(text), () => giveBack(name, text)));
+      run(() => orElse(add(text), () => giveBack(name, { text })));
     },
   };
 }
@@ -282,7 +297,7 @@ export function useEntry(name: string, run: Run, save: (text: string) => Promise
     close: () => keep(name, null),
     enter(text: string) {
       keep(name, null);
-      run(() => orElse(save(text), () => giveBack(name, text)));
+      run(() => orElse(save(text), () => giveBack(name, { text })));
     },
   };
 }

@@ -1,4 +1,5 @@
 import type { PaletteTask } from "../../server/app/data/shell.ts";
+import { isOpenTask } from "../../server/domain/counts.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type { Project, TaskStatus } from "../../server/domain/types.ts";
 import type { IconName } from "./icons.tsx";
@@ -45,11 +46,14 @@ export function paletteItems(
       });
     }
   }
-  let left = MOST_TASKS;
-  for (const { key, title, status, href } of tasks) {
-    if (!matches(key, title)) continue;
-    items.push({ id: key, label: title, hint: key, icon: { status }, href });
-    if (--left === 0) break;
+  // A task that repeats leaves many closed ones of its name behind.
+  const [open, closed]: [PaletteItem[], PaletteItem[]] = [[], []];
+  for (const task of tasks) {
+    const { key, title, status, href } = task;
+    const found = isOpenTask(task) ? open : closed;
+    if (found.length === MOST_TASKS || !matches(key, title)) continue;
+    found.push({ id: key, label: title, hint: key, icon: { status }, href });
+    if (open.length === MOST_TASKS) break;
   }
-  return items;
+  return [...items, ...[...open, ...closed].slice(0, MOST_TASKS)];
 }

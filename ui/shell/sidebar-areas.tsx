@@ -1,7 +1,7 @@
 "use client";
 
 import Link from "next/link";
-import { type MouseEvent, type ReactNode, useEffect, useEffectEvent } from "react";
+import { type MouseEvent, type ReactNode, useEffect, useEffectEvent, useState } from "react";
 import type { ShellData } from "../../server/app/data/shell.ts";
 import { fmtShort } from "../../server/domain/date-words.ts";
 import { orderByIds } from "../../server/domain/order.ts";
@@ -49,6 +49,8 @@ const renaming =
   (list) =>
     list.map((item) => (item.id === id ? { ...item, name } : item));
 
+const scrollTo = (element: HTMLElement | null) => element?.scrollIntoView({ block: "nearest" });
+
 /** The areas with their projects: they are opened, named, selected and put in order here. */
 export function SidebarAreas({ usage, path, Workspace, selection, onSelect, onBusy, ...stored }: Props) {
   const t = useTranslation();
@@ -57,6 +59,8 @@ export function SidebarAreas({ usage, path, Workspace, selection, onSelect, onBu
   const [projects, showProjects] = useOptimisticList(stored.projects, apply<Project>);
   const rows = useAreaRows();
   const { menu, setMenu, renamed, folded, fold, creating, startArea, startProject, endCreating } = rows;
+
+  const [added, setAdded] = useState<string>();
 
   const areaIds = areas.map(({ id }) => id);
   const isSelected = ({ kind, id }: Row) => selection?.kind === kind && selection.ids.includes(id);
@@ -248,7 +252,7 @@ export function SidebarAreas({ usage, path, Workspace, selection, onSelect, onBu
         mark={<SidebarAreaMark area={{ id: "", picture: null, icon: null, color }} />}
         placeholder={t("Area name")}
         onEnd={endCreating}
-        onSave={(name) => rows.createArea(name, color)}
+        onSave={(name) => rows.createArea(name, color, setAdded)}
       />
     );
   };
@@ -297,6 +301,7 @@ export function SidebarAreas({ usage, path, Workspace, selection, onSelect, onBu
       {areas.map((area) => (
         <section
           key={area.id}
+          ref={area.id === added ? scrollTo : undefined}
           data-area={area.id}
           aria-label={t("{0} projects", [area.name])}
           className={cx(

@@ -67,7 +67,12 @@ export function useAreaRows() {
     startProject,
     endCreating: () => setCreating(null),
     createProject,
-    createArea: (name: string, color: string) => run(() => actions.createAreaAction({ name, color })),
+    createArea: (name: string, color: string, onCreated?: (id: string | undefined) => void) =>
+      run(async () => {
+        const answer = await actions.createAreaAction({ name, color });
+        onCreated?.(answer.id);
+        return answer;
+      }),
   };
 }
 

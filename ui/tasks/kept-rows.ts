@@ -12,6 +12,8 @@ export type Kept = {
   id: number;
   /** What is known of it by now: the page may list the task no longer. */
   changes: Partial<Task>;
+  /** Changed in its panel. The list isn't under the hand, and may show at once where the task belongs. */
+  inPanel?: boolean;
 };
 
 // Replaced, never changed in place. The latest is the last.
@@ -25,15 +27,24 @@ function keep(next: readonly Kept[]) {
 }
 
 /** Changes a task by its row or its panel, which both have its id as `data-task`. */
-export function changeTask(id: number, changes: Partial<Task>) {
+export function changeTask(id: number, changes: Partial<Task>, inPanel = false) {
   const earlier = kept.find((one) => one.id === id)?.changes;
-  keep([...kept.filter((one) => one.id !== id), { id, changes: { ...earlier, ...changes } }]);
+  keep([...kept.filter((one) => one.id !== id), { id, changes: { ...earlier, ...changes }, inPanel }]);
   return actions.updateTaskAction(id, changes);
 }
 
 /** Shows a kept row as its task is now. The panel learns more of it than what was chosen by `changeTask`. */
 export function updateKept(task: Task) {
-  keep(kept.map((one) => (one.id === task.id ? { id: one.id, changes: task } : one)));
+  keep(kept.map((one) => (one.id === task.id ? { ...one, changes: task } : one)));
+}
+
+/** The panel of a task is closed. A row that has the focus takes it along to where it moves. */
+export function letGo(id: number) {
+  const title = `.task-row[data-task="${id}"] > .title`;
+  const hasFocus = document.activeElement?.matches(title);
+  keep(kept.filter((one) => one.id !== id || !one.inPanel));
+  if (hasFocus)
+    queueMicrotask(() => document.querySelector<HTMLElement>(title)?.focus({ preventScroll: true }));
 }
 
 export function deleteTask(id: number) {
@@ -47,6 +58,7 @@ function watch(tell: () => void) {
   const { signal } = listening;
   window.addEventListener("pointermove", onPointer, { signal });
   window.addEventListener("pointerdown", onPointer, { signal });
+  window.addEventListener("click", onPointer, { signal });
   window.addEventListener("focusin", onFocus, { signal });
   document.documentElement.addEventListener("mouseleave", () => keep([]), { signal });
   return () => {
@@ -55,13 +67,21 @@ function watch(tell: () => void) {
   };
 }
 
-const isOn = (target: Element, { id }: Kept) => target.closest(`[data-task="${id}"]`) !== null;
+const isOn = (target: Element, { id, inPanel }: Kept) =>
+  target.closest(`${inPanel ? ".panel" : ""}[data-task="${id}"]`) !== null;
 
-function onPointer({ target }: PointerEvent) {
-  // A menu of the task may lie anywhere.
-  if (kept.length === 0 || isPageCovered() || !(target instanceof Element)) return;
+function onPointer({ target, type, pointerType }: PointerEvent) {
+  // A menu of the task may lie anywhere, and be gone with its click.
+  if (kept.length === 0 || isPageCovered() || !(target instanceof Element) || !target.isConnected) return;
   const pointed = target.closest(".rows section > *");
-  keep(kept.filter((one) => isOn(target, one) || (pointed && wouldMove(pointed, one))));
+  // Rows that moved between a finger's touch and its click would put another one under it.
+  const mayClick = type === "pointerdown" || (type === "pointermove" && pointerType === "touch");
+  keep(
+    kept.filter((one) => {
+      if (isOn(target, one)) return true;
+      return one.inPanel ? mayClick : type === "click" || (pointed && wouldMove(pointed, one));
+    }),
+  );
 }
 
 /** Whether a row that left now would take another from under the pointer, which may be on its way to tick that. */

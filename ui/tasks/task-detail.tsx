@@ -13,7 +13,7 @@ import { isWriting, leaveField, useEscape } from "../shell/layers.ts";
 import { AddField, Remove } from "../shell/text-fields.tsx";
 import { cx, IconButton } from "../shell/ui.tsx";
 import { DeletedTask, useLeftWords } from "./deleted-task.tsx";
-import { deleteTask, updateKept } from "./kept-rows.ts";
+import { deleteTask, letGo, updateKept } from "./kept-rows.ts";
 import type { PartProps } from "./part-props.ts";
 import { ReportCard, SessionCard } from "./session-card.tsx";
 import { textsOf } from "./task-fields.ts";
@@ -39,7 +39,7 @@ export function TaskDetail({ task: listed, unlisted, ctx, onClose }: DetailProps
   const t = useTranslation();
   const action = useAction();
   const found = useTaskWork(listed.id, ctx.version);
-  const panel = usePanelFocus();
+  const panel = usePanelFocus(listed.id);
   // Which saves it. The next one closes the panel.
   useEscape(({ target }) => {
     if (isWriting(target)) leaveField(panel);
@@ -128,7 +128,7 @@ const sessionsOf = ({ session, reports }: KnownWork) => [
 ];
 
 /** Whoever opens the panel by key goes on in it. The focus of one that closes returns to its row or other opener. */
-function usePanelFocus() {
+function usePanelFocus(taskId: number) {
   const panel = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
     const element = panel.current!;
@@ -136,12 +136,14 @@ function usePanelFocus() {
     if (opener?.matches(":is(a, button, [role='button']):focus-visible")) element.focus();
     return () => {
       const { activeElement, body } = document;
-      if (activeElement !== body && !element.contains(activeElement)) return;
-      // In another group by now, the row is another element.
-      const row = document.querySelector<HTMLElement>(".task-row.selected > .title");
-      (row ?? opener)?.focus({ preventScroll: true });
+      if (activeElement === body || element.contains(activeElement)) {
+        // In another group by now, the row is another element.
+        const row = document.querySelector<HTMLElement>(".task-row.selected > .title");
+        (row ?? opener)?.focus({ preventScroll: true });
+      }
+      letGo(taskId);
     };
-  }, []);
+  }, [taskId]);
   return panel;
 }
 

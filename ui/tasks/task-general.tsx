@@ -50,7 +50,7 @@ export function GeneralFields(parts: PartProps) {
   const related = projects.find(({ id }) => id === task.relatedProjectId);
   const start = startOf(task);
   const finish = finishOf(task);
-  const save = (changes: Partial<Task>) => action.run(() => changeTask(task.id, changes));
+  const save = (changes: Partial<Task>) => action.run(() => changeTask(task.id, changes, true));
 
   return (
     <>
