@@ -71,7 +71,7 @@ for (const pattern of LONE_DAYS) {
   });
 }
 
-const DAY_OF_MONTH = `\\b(?:\\d{1,2} ${MONTH}[a-z]*\\.?|${MONTH}[a-z]*\\.? \\d{1,2}),? `;
+const DAY_OF_MONTH = `\\b(?:\\d{1,2}/\\d{1,2}|\\d{1,2} ${MONTH}[a-z]*\\.?|${MONTH}[a-z]*\\.? \\d{1,2}),? `;
 
 // Alone 10-12 could be pages. After a day it can only be hours: "2 february 9-10" isn't the 9th.
 const HOURS = new RegExp(

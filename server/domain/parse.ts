@@ -142,7 +142,7 @@ const LEAD_IN = new RegExp(
     "(?:by|due|for|from|to|until|till|before|@) (?!the )",
     "(?:by|on|until|till|before) the (?:end|\\d)",
     `${OVER_THE} weekend`,
-    "(?:dnia|do|na|od|po|przed|około|ok\\.|koło|termin) \\d",
+    "(?:dnia|w dniu|do|na|od|po|przed|około|ok\\.|koło|termin) \\d",
     `on (?:\\d|${MONTH})`,
     "(?:after|around|about) \\d",
     "at (?:noon|mid)",
@@ -152,7 +152,7 @@ const LEAD_IN = new RegExp(
   ].join("|")})`,
   "i",
 );
-const POLISH_LEAD_IN = new RegExp(`^(?:(?:dnia|do|na|od|po|pod|przed|termin) |co ${WEEKDAY})`, "i");
+const POLISH_LEAD_IN = new RegExp(`^(?:(?:dnia|w dniu|do|na|od|po|pod|przed|termin) |co ${WEEKDAY})`, "i");
 
 /** What follows on these words is no noun: "a table for friday at Luigi's", "by friday the invoice". */
 const NO_NOUN =
@@ -166,7 +166,7 @@ function withLeadIn({ index, text }: FoundDate, typed: string, readable: string)
   const english = normalizePolishDates(text).text;
   const before = typed.slice(0, index);
   const after = readable.slice(index + text.length);
-  const leadIn = /(?<![^\s(]|\bto )(?:\p{L}+(?:\.| the)?|@)\s+$/u.exec(before)?.[0] ?? "";
+  const leadIn = /(?<![^\s(]|\bto )(?:w dniu|\p{L}+(?:\.| the)?|@)\s+$/u.exec(before)?.[0] ?? "";
   const leadsOn =
     /^(?:for|from|to)\b/i.test(leadIn) &&
     leadIn.length < before.length &&

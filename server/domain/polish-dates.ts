@@ -89,7 +89,7 @@ const LONE_WORDS: Words = {
   ...WEEKDAYS,
   ...MONTHS,
 };
-const DATE_WORDS: Words = { ...LONE_WORDS, ...GUARDED_WEEKDAYS, ...SHORT_MONTHS, ...MONTHS_AFTER_IN };
+const POLISH_DATE_WORDS: Words = { ...LONE_WORDS, ...GUARDED_WEEKDAYS, ...SHORT_MONTHS, ...MONTHS_AFTER_IN };
 
 const UNITS = wordsFor({
   minutes: "minut minuty minutę min",
@@ -111,12 +111,16 @@ const COUNTS = wordsFor({
   10: "dziesięć",
 });
 const ONES = wordsFor({
-  "next week": "tydzień tydz",
+  "next week": "tydzień tydz tyg",
   "in 1 months": "miesiąc",
   "in 1 hours": "godzinę",
   "in 15 minutes": "kwadrans",
 });
-const HALVES = wordsFor({ am: "rano", pm: "południe południu popołudniu wieczorem wieczór", night: "nocy" });
+const HALVES = wordsFor({
+  am: "rano ranem",
+  pm: "południe południu poł popołudniu wieczorem wieczór wiecz",
+  night: "nocy",
+});
 
 const anyOf = (...words: Words[]) =>
   words
@@ -134,12 +138,14 @@ const MONTH = `(?:${anyOf(MONTHS, SHORT_MONTHS)})(?<! sie(?= \\p{L}{3}))(?<! lip
 const YEAR_END = " ?r(?:\\.|oku)?";
 
 const TIME = "\\d{1,2}(?:[:.]\\d{2})?";
-const AT_HOUR = "(?:(?:o|(?:o )?godz\\.?) ?\\d|(?:na )?\\d{1,2}[:.]\\d)";
+const AT_HOUR = "(?:(?:od?|(?:o )?godz\\.?) ?\\d|(?:na )?\\d{1,2}(?:[:.]\\d|[-–]\\d{1,2}(?![-.]?\\d)))";
 const DAY = "\\d{1,2}\\.(?:0[1-9]|1[0-2])";
 /** Beside a weekday 18.05 and 18.10 are rather hours. */
 const SURE_DAY = `(?!(?:1?\\d|2[0-3])\\.(?:05|10))${DAY}`;
 /** 15-go, 5-ego */
 const NTH = "-?(?:e|te)?go";
+/** Of the day. */
+const HALF = `(?:po |w |nad )?(?:${anyOf(HALVES)})(?:(?<=poł|pol|wiecz)\\.)?`;
 
 type Said = Record<string, string | undefined>;
 
@@ -150,7 +156,7 @@ const PHRASES: [polish: string, english: (phrase: string, said: Said) => string]
     (_, { figures, count, unit }) => `in ${figures ?? inEnglish(count, COUNTS)} ${inEnglish(unit, UNITS)}`,
   ],
   [
-    `${NOT_FOR}za (?<one>${anyOf(ONES)})(?:(?<=tydz)\\.)?(?! (?:\\d|${DATE_WORD}))`,
+    `${NOT_FOR}za (?<one>${anyOf(ONES)})(?:(?<=tydz|tyg)\\.)?(?! (?:\\d|${DATE_WORD}))`,
     (_, { one }) => inEnglish(one, ONES),
   ],
   [`(?<=(?<!\\p{L})za (?:\\S+ )?(?:${anyOf(UNITS)}) )od(?= (?:${DATE_WORD}|\\d))`, () => "from"],
@@ -160,14 +166,14 @@ const PHRASES: [polish: string, english: (phrase: string, said: Said) => string]
     (_, { firstOf, lastOf, ofMonth }) => `${firstOf} to ${lastOf} ${inEnglish(ofMonth)}`,
   ],
   [
-    `(?:od )?(?<firstDay>${DAY}|(?<=od )\\d{1,2}(?= do)|\\d{1,2}(?=[-–]))(?: do | ?[-–] ?)(?<lastDay>${DAY}(?:\\.\\d{4})?)(?! ?(?:zł|[%€$])|\\.?\\d)`,
+    `(?:od )?(?<firstDay>${DAY}\\.?|(?<=od )\\d{1,2}(?= do)|\\d{1,2}(?=[-–]))(?: do | ?[-–] ?)(?<lastDay>${DAY}(?:\\.\\d{4})?)(?! ?(?:zł|[%€$])|\\.?\\d)(?:\\.$)?`,
     (_, { firstDay = "", lastDay = "" }) => {
       const first = firstDay.includes(".") ? firstDay : firstDay + lastDay.replace(/^\d+/, "");
       return `${monthFirst(first)} to ${monthFirst(lastDay)}`;
     },
   ],
   [
-    `od (?:\\d{1,2} )?${DATE_WORD} do (?:\\d{1,2} )?${DATE_WORD}`,
+    `od (?:${DATE_WORD}|\\d{1,2} ${MONTH}) do (?:${DATE_WORD}|\\d{1,2} ${MONTH})`,
     (phrase) => phrase.slice(3).replace(/\p{L}+/gu, (word) => (word === "do" ? "to" : inEnglish(word))),
   ],
   [
@@ -203,12 +209,12 @@ const PHRASES: [polish: string, english: (phrase: string, said: Said) => string]
     `(?:we? )?(?:(?:nast[ęe]pn|przysz[łl])(?:ym|y|a|ą)|nast\\.?) (?:(?<week>tyg(?:odniu|\\.)?|tydzie[ńn])|(?<nextMonth>miesi[ąa]cu)|${DATE_WORD})`,
     (phrase, { week, nextMonth }) => `next ${week ? "week" : nextMonth ? "month" : lastWord(phrase)}`,
   ],
-  [`ko(?:niec|[ńn]ca) miesi[ąa]ca`, () => "end of month"],
+  [`ko(?:niec|[ńn]ca) mies(?:i[ąa]ca|\\.)?`, () => "end of month"],
   [`ko(?:niec|[ńn]ca) ${DATE_WORD}`, (phrase) => `end of ${lastWord(phrase)}`],
 
   [
-    `(?:o (?:godzinie )?|(?:o )?godz(?:\\. ?| ))(?<time>${TIME})(?: (?:po |w )?(?<half>${anyOf(HALVES)}))?(?! \\p{L}+[ae]ch(?!\\p{L}))`,
-    (_, { time = "", half }) => `at ${clock(time)}${half ? halfOf(time, half) : ""}`,
+    `(?:(?<earlier>${HALF}) )?(?:o (?:godzinie )?|(?:o )?godz(?:\\. ?| ))(?<time>${TIME})(?: (?<half>${HALF}))?(?! \\p{L}+[ae]ch(?!\\p{L}))`,
+    (_, { earlier = "", time = "", half = earlier }) => `at ${clock(time)}${half && halfOf(time, half)}`,
   ],
 ];
 
@@ -262,7 +268,7 @@ export function normalizePolishDates(typed: string): NormalizedText {
 function halfOf(time: string, half: string): string {
   const hour = Number.parseInt(time, 10);
   if (hour > 12) return "";
-  const said = inEnglish(half, HALVES);
+  const said = inEnglish(/\p{L}+(?=\.?$)/u.exec(half)![0], HALVES);
   if (said !== "night") return ` ${said}`;
   return hour > 7 && hour < 12 ? " pm" : " am";
 }
@@ -280,4 +286,4 @@ function lastWord(phrase: string): string {
 const clock = (time: string) => time.replace(".", ":");
 
 /** A lone word. Others stay as they are. */
-export const inEnglish = (word = "", words = DATE_WORDS) => words[word.toLowerCase()] ?? word;
+export const inEnglish = (word = "", words = POLISH_DATE_WORDS) => words[word.toLowerCase()] ?? word;
