@@ -16,7 +16,7 @@ function settingsProblem(): string | null {
   }
   for (const name of ["OMBRISK_PUBLIC_ORIGIN", "OMBRISK_CLOUD_ORIGIN"]) {
     const address = process.env[name];
-    if (!address || /^\s*https?:\/\/./i.test(address)) continue;
+    if (!address || /^https?:\/\/./i.test(address)) continue;
     return `${name} is "${address}". Begin it with https://.`;
   }
   try {

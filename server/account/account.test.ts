@@ -89,10 +89,18 @@ test("with Google the browser signs in, and the window goes on", async () => {
   expect(new URL(url!).searchParams.get("prompt")).toBe("select_account");
   expect(await openLink(url!)).toBe("/auth/done");
   expect((await authState())?.user.email).toBe("grace@example.com");
-  const cancelled = new URLSearchParams({ via: "google", error: "access_denied" });
-  expect(decodeURIComponent(await finishRoundTrip(cancelled))).toBe(
-    "/auth/done?error=Signing in with Google was cancelled.",
-  );
+  const failures: [Record<string, string>, string][] = [
+    [{ error: "access_denied" }, "Signing in with Google was cancelled."],
+    [{ error: "server_error", error_description: "" }, "Google didn't finish signing you in. Try again."],
+    [
+      { error: "access_denied", error_code: "signup_disabled", error_description: "Signups not allowed" },
+      "Signups not allowed",
+    ],
+  ];
+  for (const [answer, why] of failures) {
+    const back = new URLSearchParams({ via: "google", ...answer });
+    expect(decodeURIComponent(await finishRoundTrip(back))).toBe(`/auth/done?error=${why}`);
+  }
 });
 
 test("a reset link signs in and lets its owner choose another password, once", async () => {
@@ -130,12 +138,39 @@ test("a reset link that leads here at once is used up only where it was asked fo
   const link = new URLSearchParams({ ...queryOf(mail.get("redirect_to")!), token_hash: mail.get("token")! });
   const elsewhere = new URLSearchParams({ ...Object.fromEntries(link), sb_flow_id: "0".repeat(32) });
   expect(decodeURIComponent(await finishRoundTrip(elsewhere))).toMatch(/error=Open the link in the browser/);
+  await account.cloud.whileStopped(async () => {
+    expect(decodeURIComponent(await finishRoundTrip(link))).toMatch(/error=Tavrenly Cloud doesn't answer/);
+  });
   expect(await finishRoundTrip(link)).toBe("/auth/done");
   expect(takeNext()).toBe("/login/new-password");
   expect(settle(await setNewPassword("another lake, another lamp"))).toBe("/today");
   expect(decodeURIComponent(await finishRoundTrip(link))).toMatch(
     /error=That link has expired or was already used/,
   );
+});
+
+test("on a computer whose clock is an hour ahead sign-ins are renewed no sooner, and a reset link works", async () => {
+  const { email } = await account.cloud.signIn({ email: "theo@example.com" });
+  const { now } = Date;
+  const { fetch } = globalThis;
+  let ahead = 70 * 60_000;
+  vi.spyOn(Date, "now").mockImplementation(() => now() + ahead);
+  vi.spyOn(globalThis, "fetch").mockImplementation(async (...asked) => {
+    // The service is in this process, and its clock is right.
+    ahead = 0;
+    const answer = await fetch(...asked);
+    ahead = 70 * 60_000;
+    return answer;
+  });
+  const asked = account.cloud.requests.length;
+  await signIn(email, PASSWORD, "");
+  expect((await authState())?.user.email).toBe(email);
+  await sendReset(email);
+  await openLink(mailTo(email));
+  expect(settle(await setNewPassword("another lake, another lamp"))).toBe("/today");
+  const renewals = account.cloud.requests.slice(asked).filter(({ line }) => line.includes("refresh_token"));
+  expect(renewals).toEqual([]);
+  vi.restoreAllMocks();
 });
 
 test("an authenticator is added with its own code, and any further one with one that works already", async () => {
@@ -169,8 +204,22 @@ test("an authenticator is added with its own code, and any further one with one 
   );
   expect(settle(await enterCode(codeOf(second.secret), "", ""))).toBe("/today");
 
+  const third = (await startEnroll(codeOf(second.secret))).enrollment!;
+  await confirmEnroll(third.factorId, codeOf(third.secret));
   expect(settle(await removeFactor(factorId, codeOf(secret)))).toMatch(/^That code didn't work/);
-  expect(settle(await removeFactor(factorId, codeOf(second.secret)))).toBe("Authenticator removed.");
+  expect(settle(await removeFactor(factorId, codeOf(third.secret)))).toBe("Authenticator removed.");
+  const fourth = (await startEnroll(codeOf(second.secret))).enrollment!;
+  await confirmEnroll(fourth.factorId, codeOf(fourth.secret));
+  const names = (await authState())!.factors.map(({ friendly_name: name }) => name?.replace(/ ·.*/, ""));
+  expect(names).toEqual(["Authenticator 2", "Authenticator 3", "Authenticator 4"]);
+});
+
+test("a code that comes after that of another device reads that its sign-in has ended", async () => {
+  const { secret } = await account.signIn({ email: "uma@example.com", code: "due" });
+  await account.cloud.signIn({ email: "uma@example.com", code: "given" });
+  expect(settle(await enterCode(codeOf(secret!), "", ""))).toBe(
+    "This sign-in has ended meanwhile. Sign in again.",
+  );
 });
 
 test("a backup code stands in for an authenticator once", async () => {

@@ -1,6 +1,6 @@
 import type { SupabaseClient } from "@supabase/supabase-js";
 import { type AuthState, readAuthState } from "./connection.ts";
-import { isPassing, reasonOf } from "./refusals.ts";
+import { ENDED_MEANWHILE, isPassing, reasonOf } from "./refusals.ts";
 import { timeHere } from "./service-clock.ts";
 
 const CODE_METHODS = ["totp", "mfa/totp", "webauthn", "mfa/webauthn"];
@@ -24,8 +24,7 @@ export async function verifyCode(
   const code = typed.replace(/\s/g, "");
   if (!/^\d{6}$/.test(code)) return "Enter the 6-digit code from your authenticator app.";
   const state = await readAuthState();
-  // A right code that was entered elsewhere ends whatever still waits for its own.
-  if (!state) return "This sign-in has ended meanwhile. Sign in again.";
+  if (!state) return ENDED_MEANWHILE;
   const authenticators = state.factors.filter(({ id, factor_type }) => factor_type === "totp" && counts(id));
 
   let problem = "Set up an authenticator app first.";

@@ -42,6 +42,14 @@ test("addresses come from the environment, where an empty variable counts as non
   const own = supabaseConfig();
   vi.stubEnv("SUPABASE_URL", "");
   expect(supabaseConfig()).toEqual(own);
+  for (const copied of [
+    "plan.supabase.co",
+    "https://plan.supabase.co/",
+    " https://plan.supabase.co/rest/v1/",
+  ]) {
+    vi.stubEnv("SUPABASE_URL", copied);
+    expect(supabaseConfig().url).toBe("https://plan.supabase.co");
+  }
   vi.stubEnv("OMBRISK_CLOUD_ORIGIN", "https://cloud.example.com");
   vi.stubEnv("OMBRISK_PUBLIC_ORIGIN", "");
   expect(cloudMcpUrl()).toBe("https://cloud.example.com/api/mcp");

@@ -39,16 +39,6 @@ const client = () => import("./client.ts");
 
 export const supabase = async () => (await client()).supabase();
 
-/** Whether this computer or browser asked for the e-mail whose link brings this id. */
-export async function isAskedHere(flowId: string | null): Promise<boolean> {
-  if (!flowId) return false;
-  const kept =
-    MODE === "desktop"
-      ? Object.keys(readSignInFile() ?? {})
-      : (await (await import("next/headers.js")).cookies()).getAll().map(({ name }) => name);
-  return kept.some((name) => name.includes(`-flow-${flowId}-code-verifier`));
-}
-
 /** Who is signed in, read once for each request. */
 export const authState = oncePerRequest(async (): Promise<AuthState | null> => {
   if (MODE === "desktop" && !readSignInFile()) return null;

@@ -4,9 +4,10 @@ import { requirePlannerAccess, supabase } from "./connection.ts";
 import { cleanEmail, isEmailAddress } from "./email.ts";
 import { isPassing, refusedBy } from "./refusals.ts";
 import { callbackUrl } from "./routing.ts";
+import { timeHere } from "./service-clock.ts";
 
 /** How long after it a reset link lets somebody choose a password without the old one. */
-const RESET_SECONDS = 3600;
+const RESET_MS = 3600_000;
 
 export function passwordProblem(password: string): string | null {
   if (password.length < 12) return "Use a password of at least 12 characters.";
@@ -31,8 +32,9 @@ export async function sendReset(email: string): Promise<ActionResult> {
 /** After a reset link. */
 export async function setNewPassword(password: string): Promise<ActionResult> {
   const { amr } = await requirePlannerAccess();
-  const earliest = Date.now() / 1000 - RESET_SECONDS;
-  if (!amr.some(({ method, timestamp }) => ["recovery", "otp"].includes(method) && timestamp > earliest)) {
+  const earliest = Date.now() - RESET_MS;
+  const links = amr.filter(({ method }) => method === "recovery" || method === "otp");
+  if (!links.some(({ timestamp }) => timeHere(timestamp * 1000) > earliest)) {
     return { ok: false, error: "Change your password in Settings, or ask for a new reset link." };
   }
   const problem = passwordProblem(password);

@@ -1,12 +1,16 @@
 import type { ActionResult } from "../domain/types.ts";
 import { hasService } from "./service.ts";
 
+/** A right code that was entered elsewhere ends whatever still waits for its own. */
+export const ENDED_MEANWHILE = "This sign-in has ended meanwhile. Sign in again.";
+
 const TOO_MANY = /rate limit|too many|over_request/i;
 
 /** What people read of the sign-in service's words. The first that matches counts. */
 const TEXTS: readonly [RegExp, string][] = [
   [/invalid login credentials/i, "That email and password don't match an account."],
   [/current password/i, "That isn't your current password."],
+  [/session missing/i, ENDED_MEANWHILE],
   [/email not confirmed/i, "Confirm your email first: open the link we sent you."],
   [TOO_MANY, "Too many tries in a short time. Wait a few minutes and try again."],
   [
@@ -31,7 +35,8 @@ const NO_SERVICE = "There is no Tavrenly Cloud yet. docs/cloud.md says how to ma
 
 type Refusal = { name: string; message: string; status?: number };
 
-const isSilence = ({ name, status }: Refusal) => name === "AuthRetryableFetchError" && !status;
+/** Words of the service's own come with a 500 at most, such as that an e-mail couldn't be sent. */
+const isSilence = ({ name, status }: Refusal) => name === "AuthRetryableFetchError" && status !== 500;
 
 /** Whether it says nothing of what was asked: the same may well succeed later. */
 export const isPassing = (refusal: Refusal) => isSilence(refusal) || TOO_MANY.test(refusal.message);

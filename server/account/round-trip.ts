@@ -1,7 +1,9 @@
+import { cookies } from "next/headers.js";
 import { MODE } from "../process/mode.ts";
-import { isAskedHere, readAuthState, supabase } from "./connection.ts";
-import { isPassing, reasonOf } from "./refusals.ts";
+import { readAuthState, supabase } from "./connection.ts";
+import { reasonOf } from "./refusals.ts";
 import { nextStep, rememberNext, safeNext } from "./routing.ts";
+import { readSignInFile } from "./sign-in-file.ts";
 
 /** The page on which the browser learns how it ended. On the desktop it isn't the app's window. */
 const DONE = MODE === "desktop" ? "/auth/done" : "/login";
@@ -9,6 +11,15 @@ const DONE = MODE === "desktop" ? "/auth/done" : "/login";
 const LINKS_OF_THE_SIGNED_IN = ["/login/new-password", "/settings/account"];
 
 const ELSEWHERE = "Open the link in the browser where you asked for it, or ask for a new one.";
+
+/** Whether this computer or browser asked for the e-mail whose link brings this id: it keeps a secret by that name. */
+async function isAskedHere(flowId: string | null): Promise<boolean> {
+  const kept =
+    MODE === "desktop"
+      ? Object.keys(readSignInFile() ?? {})
+      : (await cookies()).getAll().map(({ name }) => name);
+  return kept.some((name) => name.endsWith(`-flow-${flowId}-code-verifier`));
+}
 
 /** Signs in whoever comes back from Google or opens an e-mailed link; answers where the browser goes on. */
 export async function finishRoundTrip(query: URLSearchParams): Promise<string> {
@@ -45,7 +56,8 @@ export async function finishRoundTrip(query: URLSearchParams): Promise<string> {
     ? await auth.verifyOtp({ token_hash: token, type: "recovery" })
     : await auth.exchangeCodeForSession(code!, flowId ? { flowId } : undefined);
   if (error) {
-    if (token && isPassing(error)) return failed(reasonOf(error));
+    // Any other failure leaves the link as it was: it can be opened again.
+    if (token && error.code !== "otp_expired") return failed(reasonOf(error));
     const isForeign = error.code === "pkce_code_verifier_not_found";
     if (isGoogle) {
       return failed(

@@ -2,13 +2,14 @@ import type { AuthError, SupabaseClientOptions } from "@supabase/supabase-js";
 import { MODE } from "../process/mode.ts";
 import { processWide } from "../process/process-wide.ts";
 import { NotSignedIn, UNVERIFIED } from "./not-signed-in.ts";
+import { timed } from "./service-clock.ts";
 import { isTry, tryOnce } from "./tries.ts";
 
 /** The cloud service. Its product addresses end in `.example`, which reaches nobody, until the service exists. */
 export const supabaseConfig = () => ({
   // The dashboard also shows it as that of the row interface, and people leave out its beginning.
-  url: (process.env.SUPABASE_URL || "https://cloud.tavrenly.example")
-    .replace(/^(?!\s*https?:\/\/)/i, "https://")
+  url: (process.env.SUPABASE_URL?.trim() || "https://cloud.tavrenly.example")
+    .replace(/^(?!https?:\/\/)/i, "https://")
     .replace(/\/+(rest\/v1\/*)?$/, ""),
   key: process.env.SUPABASE_PUBLISHABLE_KEY || "publishable-key",
 });
@@ -66,7 +67,7 @@ const SIGNS_IN = /\/auth\/v1\/(token|signup|verify|factors\/.+\/verify)\b/;
 /** The client forgets a sign-in whose renewal is refused, but not for a service that is overloaded. */
 const send: typeof fetch = async (address, request) => {
   if (String(address).endsWith("/jwks.json")) return signingKeys(address, request);
-  const ask = () => fetch(address, { ...request, signal: AbortSignal.timeout(LONGEST_ANSWER) });
+  const ask = () => timed(() => fetch(address, { ...request, signal: AbortSignal.timeout(LONGEST_ANSWER) }));
   const answer = await (MODE === "web" && isTry(String(address)) ? tryOnce(String(address), ask) : ask());
   const isTooEarly = answer.status === 429 && String(address).includes("grant_type=refresh_token");
   if (isTooEarly) return new Response(null, { status: 503 });

@@ -149,7 +149,8 @@ export async function userAnswer(tx: Transaction, id: string): Promise<object> {
           select json_agg(json_build_object(
             'id', id, 'friendly_name', friendly_name, 'factor_type', factor_type, 'status', status,
             'created_at', created_at, 'updated_at', updated_at
-          ) order by created_at)
+          -- The one that was used last comes last.
+          ) order by updated_at)
           from auth.mfa_factors where user_id = users.id
         )
       )) as answer

@@ -1,4 +1,6 @@
 import { beforeEach, expect, test, vi } from "vitest";
+import { NotSignedIn, UNVERIFIED } from "../../../../account/not-signed-in.ts";
+import { NO_ANSWER } from "../../../../account/refusals.ts";
 import { refreshAndAnswer } from "../../../actions/guard.ts";
 import { POST } from "./route.ts";
 
@@ -60,6 +62,11 @@ test("a page's call runs the action with its arguments, and answers what it answ
 test("what an action raises reaches the page in its own words", async () => {
   renameAction.mockRejectedValueOnce(new Error("That area is gone."));
   expect(await call()).toEqual([500, { error: "That area is gone." }]);
+  // The page sends again what met silence.
+  for (const silence of [new NotSignedIn(UNVERIFIED), new Error(NO_ANSWER)]) {
+    renameAction.mockRejectedValueOnce(silence);
+    expect(await call()).toEqual([503, { error: silence.message }]);
+  }
 });
 
 test("who may not control computers reads why, and only of what controls one", async () => {

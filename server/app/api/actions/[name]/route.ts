@@ -1,5 +1,6 @@
 import { computerAccessProblem } from "../../../../account/connection.ts";
 import { isNotSignedIn, UNVERIFIED } from "../../../../account/not-signed-in.ts";
+import { NO_ANSWER } from "../../../../account/refusals.ts";
 import { errorText } from "../../../../device/failures.ts";
 import { planInWindow } from "../../../../store/whole-plan/plan-in-use.ts";
 import { guardAction, refuse, requireDesktopWindow } from "../../../actions/guard.ts";
@@ -45,11 +46,11 @@ export async function POST(request: Request, { params }: { params: Promise<{ nam
     if (access) return Response.json(refuse(access));
     return Response.json((await action(...given)) ?? null);
   } catch (failure) {
-    if (isNotSignedIn(failure)) {
-      const why = errorText(failure);
-      return fail(why === UNVERIFIED ? 503 : 401, why);
-    }
+    const why = errorText(failure);
+    // The page sends again what the account didn't refuse.
+    if (why === UNVERIFIED || why === NO_ANSWER) return fail(503, why);
+    if (isNotSignedIn(failure)) return fail(401, why);
     console.error(`[ombrisk] ${name} failed`, failure);
-    return fail(500, errorText(failure));
+    return fail(500, why);
   }
 }
