@@ -238,7 +238,8 @@ test("A computer that signs in again stays the same one, and signing it out ends
   await person.rows("select revoke_device($1)", device_id);
   expect(await later.rows("select id from devices")).toEqual([]);
   for (const table of ["launch_requests", "folder_requests", "task_note_requests", "session_asks"]) {
-    expect(await person.rows(`select status from ${table}`), table).toEqual([{ status: "expired" }]);
+    const status = table === "launch_requests" ? "canceled" : "expired";
+    expect(await person.rows(`select status from ${table}`), table).toEqual([{ status }]);
   }
   const decided = "select decided_at from launch_requests union all select decided_at from folder_requests";
   expect(await person.rows(decided)).toEqual(Array(2).fill({ decided_at: expect.any(Date) }));
