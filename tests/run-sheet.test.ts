@@ -27,10 +27,10 @@ const button = (page: Page, name: string) => page.getByRole("button", { name, ex
 const status = (page: Page, text: string) => page.getByRole("status").getByText(text).first().waitFor();
 
 /** On the other computer. */
-async function allow(question: string) {
+async function answer(question: string, name: "Allow" | "Refuse" = "Allow") {
   const page = await desk.open("/today");
   await page.getByRole("heading", { name: question }).waitFor();
-  await button(page, "Allow").click();
+  await button(page, name).click();
   await page.getByRole("heading", { name: question }).waitFor({ state: "detached" });
 }
 
@@ -56,7 +56,7 @@ test("a task is sent to another computer with a code, started there and sent bac
   await code.fill(codeOf(laptop.secret!));
   await page.keyboard.press("Enter");
   await status(page, "Waiting for Desk…");
-  await allow("Start a session on this computer?");
+  await answer("Start a session on this computer?");
   await status(page, "Started on Desk");
   await page.getByRole("link", { name: "Open session" }).click();
   await page.waitForURL(/\/sessions\?s=/);
@@ -73,7 +73,17 @@ test("a task is sent to another computer with a code, started there and sent bac
   await page.getByText("No code needed: you entered one in the last few minutes.").waitFor();
   await page.keyboard.press("Control+Enter");
   await status(page, "Waiting for Desk to take your changes…");
-  await allow("Send a session back with changes?");
+  await answer("Send a session back with changes?", "Refuse");
+  await status(page, "Refused by Desk");
+
+  // What wasn't taken begins the next reply, whichever computer it is written on.
+  const there = await desk.open(new URL(page.url()).pathname + new URL(page.url()).search);
+  for (const one of [there, page]) {
+    await button(one, "Request changes").click();
+    expect(await one.getByLabel("What should change").inputValue()).toBe("Make it red");
+  }
+  await page.keyboard.press("Control+Enter");
+  await answer("Send a session back with changes?");
   await status(page, "Changes sent to Desk");
 });
 

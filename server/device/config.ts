@@ -3,7 +3,7 @@ import { existsSync } from "node:fs";
 import { hostname } from "node:os";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
-import type { Agent, RemoteStart } from "../domain/types.ts";
+import type { Agent, LaunchStatus, RemoteStart } from "../domain/types.ts";
 import { MODE } from "../process/mode.ts";
 import { processWide } from "../process/process-wide.ts";
 import { dataDir } from "./data-dir.ts";
@@ -24,15 +24,14 @@ export type Bindings = {
 };
 
 /** What became here of a request from elsewhere. */
-export type Decision = {
-  of: "launch" | "folder";
+export type Decision = ({ of: "launch"; status: LaunchStatus } | { of: "folder"; status: string }) & {
   requestId: string;
-  status: string;
   sessionId?: string;
   note?: string;
-  /** In milliseconds. */
-  at: number;
 };
+
+/** Decided at that time, in milliseconds. */
+type Untold = Decision & { at: number };
 
 /** Everything that belongs to this computer rather than to the plan. */
 export type DeviceConfig = Bindings & {
@@ -67,7 +66,7 @@ export type DeviceConfig = Bindings & {
   fromAccount?: Partial<Record<Agent, { names: string[]; at: string }>>;
   codexHooksSeen?: boolean;
   /** What the account didn't hear while it was out of reach. */
-  untold?: Decision[];
+  untold?: Untold[];
   /** Whether sessions or images were stored in the account while this computer had no id there. */
   storedWithoutId?: boolean;
   /** The sessions whose agents lost their access, by the plan they worked for: "local", or an account's user. */

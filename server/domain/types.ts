@@ -440,6 +440,9 @@ export type Device = {
   otherSessions: OtherSession[];
 };
 
+/** How a launch request stands. */
+export type LaunchStatus = "pending" | "launched" | "denied" | "failed" | "expired" | "canceled";
+
 /** Its times are UTC. */
 export type LaunchRequest = {
   id: string;
@@ -454,7 +457,7 @@ export type LaunchRequest = {
   requestedAt: string;
   expiresAt: string;
   freshCode: boolean;
-  status: string;
+  status: LaunchStatus;
   decidedAt: string | null;
   sessionId: string | null;
   note: string | null;

@@ -80,6 +80,7 @@ test("a request that waits is looked after at each run", async () => {
     deviceId: deviceConfig().deviceId!,
     taskId,
     agent: "claude",
+    surface: "desktop",
     via: "web",
   });
   for (let run = 0; run < 2; run++) expect(await asOneRequest(syncThisDevice)).toBe(0);

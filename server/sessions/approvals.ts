@@ -3,7 +3,15 @@ import { toolsHere } from "../agents/this-device.ts";
 import { AGENT_LABEL, agentOf, SURFACE_LABEL } from "../domain/agents.ts";
 import { missingFrom } from "../domain/needs.ts";
 import { cut } from "../domain/text.ts";
-import type { Agent, ApprovalItem, LaunchRequest, Session, Surface, Task } from "../domain/types.ts";
+import type {
+  Agent,
+  ApprovalItem,
+  LaunchRequest,
+  LaunchStatus,
+  Session,
+  Surface,
+  Task,
+} from "../domain/types.ts";
 import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
 import { clearFolderApprovals, pendingFolderApprovals } from "./folder-requests.ts";
@@ -21,7 +29,7 @@ import {
 import { type LaunchResult, type LaunchSnapshot, orWhyNot, startSession } from "./launch.ts";
 import { requestChanges } from "./lifecycle.ts";
 import { plannedFolder, plannedSurface } from "./place.ts";
-import { nextFolder, resumeSession } from "./resume.ts";
+import { nextFolder, resumeOnce } from "./resume.ts";
 
 const TEN_MINUTES = 10 * 60_000;
 
@@ -86,6 +94,8 @@ export async function askToStart(task: Task, wanted: StartWanted): Promise<Appro
   });
 }
 
+export const REPLACED = "A newer request for the same session replaced it";
+
 /** Asks the user to let a session that was handed back go on with the changes; null when it can't run here. */
 export async function askForChanges(
   session: Session,
@@ -98,7 +108,7 @@ export async function askForChanges(
   for (const earlier of [...approvals.values()]) {
     if (earlier.kind !== "changes" || earlier.sessionId !== session.id) continue;
     approvals.delete(earlier.id);
-    settle(earlier, "failed", { note: "A newer request for the same session replaced it" });
+    settle(earlier, "failed", { note: REPLACED });
   }
   return hold({
     ...heldFor(TEN_MINUTES, request ? "elsewhere" : "agent", request),
@@ -206,10 +216,14 @@ export async function approve(id: string): Promise<LaunchResult> {
   });
 }
 
-/** Others that wait for the same start, and have it now: allowed later, they would start one more session. */
-function askedAgain({ kind, taskId }: Approval): Approval[] {
-  if (kind !== "start") return [];
-  const others = pendingApprovals().filter((other) => other.kind === kind && other.taskId === taskId);
+/** What two have to share to be one wish. */
+const wishOf = (approval: Approval) =>
+  approval.kind === "resume" ? [approval.sessionId, approval.to] : [approval.kind, approval.taskId];
+
+/** Others that wait for the same, and have it now: allowed later, they would open one more terminal. */
+function askedAgain(approval: Approval): Approval[] {
+  if (approval.kind === "changes") return [];
+  const others = pendingApprovals().filter((other) => isDeepStrictEqual(wishOf(other), wishOf(approval)));
   for (const { id } of others) approvals.delete(id);
   return others;
 }
@@ -275,12 +289,12 @@ async function carryOut(approval: Approval): Promise<LaunchResult> {
   }
   return approval.kind === "changes"
     ? requestChanges(approval.sessionId, approval.text)
-    : resumeSession(approval.sessionId, approval.to);
+    : resumeOnce(approval.sessionId, approval.to, approval.requestedAt);
 }
 
 function settle(
   { requestId }: Approval,
-  status: string,
+  status: LaunchStatus,
   outcome: { sessionId?: string; note?: string },
 ): void {
   if (requestId) tellDecision({ of: "launch", requestId, status, ...outcome });

@@ -65,7 +65,7 @@ export async function deciding<T>(requestId: string | null, work: () => Promise<
 }
 
 /** Nobody waits for the account to hear it. */
-export function tellDecision(decision: Omit<Decision, "at">): void {
+export function tellDecision(decision: Decision): void {
   const dated = { ...decision, at: Date.now() };
   untold().set(decision.requestId, dated);
   tell(dated);
@@ -80,11 +80,11 @@ export async function tellUntold(): Promise<boolean> {
 /** No request waits longer. */
 const DAY = 24 * 60 * 60_000;
 
-async function tell(decision: Decision): Promise<void> {
-  const { of, requestId, status, sessionId, note, at } = decision;
+async function tell({ at, ...decision }: Decision & { at: number }): Promise<void> {
+  const { requestId, sessionId, note } = decision;
   try {
-    if (of === "folder") await store.settleFolderRequest(requestId, status, note ?? null);
-    else await store.settleLaunchRequest(requestId, status, { sessionId, note });
+    if (decision.of === "folder") await store.settleFolderRequest(requestId, decision.status, note ?? null);
+    else await store.settleLaunchRequest(requestId, decision.status, { sessionId, note });
   } catch {
     if (Date.now() - at < DAY) return keepUntold();
   }

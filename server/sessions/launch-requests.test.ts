@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { deviceConfig, updateDevice } from "../device/config.ts";
 import { randomId } from "../device/random-id.ts";
@@ -5,7 +6,7 @@ import { inAccount } from "../store/both-stores.testing.ts";
 import type { LaunchRequestInput } from "../store/contract.ts";
 import { store } from "../store/facade.ts";
 import { agentsComputer } from "./agents-computer.testing.ts";
-import { approvalItems, clearApprovals, deny } from "./approvals.ts";
+import { approvalItems, approve, clearApprovals, deny } from "./approvals.ts";
 import { refuseFolder, takeFolderRequests } from "./folder-requests.ts";
 import { tellUntold } from "./from-elsewhere.ts";
 import { takeLaunchRequests } from "./launch-requests.ts";
@@ -75,6 +76,12 @@ test("a computer refuses what its settings, the task or the session don't allow"
     await take(policy);
     await expect.poll(() => told(id)).toBe(answer);
   }
+  vi.stubEnv("PATH", join(computer.program("bin/claude", "exit"), ".."));
+  for (const request of [{}, { kind: "resume", ...here }] as const) {
+    const { id } = await ask(task, request);
+    await take();
+    await expect.poll(() => told(id)).toBe("failed: codex wasn't found on this computer.");
+  }
   expect(approvalItems([])).toEqual([]);
 });
 
@@ -99,6 +106,32 @@ test("a computer that starts sessions by itself leaves the cloud to its user, an
     expect(new Set(launched.map(({ sessionId }) => sessionId))).toEqual(new Set([session.id]));
   }
   expect(approvalItems([])).toMatchObject([{ id: inCloud.id, from: "the web app or another computer" }]);
+});
+
+test("a session goes on in one terminal however often that was asked for, with the changes written last", async () => {
+  const { id: taskId } = await store.createTask({ title: "Task" });
+  const { id: targetSessionId } = await store.createSession({
+    ...{ taskId, deviceId, agent: "codex", status: "finished" },
+  });
+  const again = () => ask(taskId, { kind: "resume", targetSessionId });
+  const [one, two, three] = [await again(), await again(), await again()];
+  await take();
+  // From two windows at once.
+  expect(await Promise.all([approve(one.id), approve(two.id)])).toMatchObject([{ ok: true }, { ok: true }]);
+  expect(approvalItems([])).toEqual([]);
+  const late = await again();
+  const earlier = "requested_at = requested_at - interval '1 minute'";
+  await account.cloud.database.query(`update launch_requests set ${earlier} where id = $1`, [late.id]);
+  await take({ remoteStart: "auto" });
+  for (const { id } of [one, two, three, late]) await expect.poll(() => told(id)).toBe("launched");
+  expect(await computer.events(targetSessionId)).toEqual(["resumed: Reopened in a terminal"]);
+
+  const change = (changes: string) => ask(taskId, { kind: "changes", targetSessionId, changes });
+  const [blue, both] = [await change("Blue"), await change("Blue and bold")];
+  await take({ remoteStart: "auto" });
+  await expect.poll(() => told(both.id)).toBe("launched");
+  expect(await told(blue.id)).toBe("failed: A newer request for the same session replaced it");
+  expect(await store.latestSessionReport(targetSessionId)).toMatchObject({ changes: "Blue and bold" });
 });
 
 test("what waits for the user is held once, until it is decided anywhere or over", async () => {

@@ -1,16 +1,23 @@
 import { deviceIdFor } from "../agents/this-device.ts";
-import type { Decision, DeviceConfig } from "../device/config.ts";
+import type { DeviceConfig } from "../device/config.ts";
 import { momentOf } from "../domain/dates.ts";
 import { LIVE_STATUSES } from "../domain/sessions.ts";
 import { cut } from "../domain/text.ts";
-import type { LaunchRequest, Session, Task } from "../domain/types.ts";
+import type { LaunchRequest, LaunchStatus, Session, Task } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
-import { type Approval, askForChanges, askToResume, askToStart, followRequests } from "./approvals.ts";
+import {
+  type Approval,
+  askForChanges,
+  askToResume,
+  askToStart,
+  followRequests,
+  REPLACED,
+} from "./approvals.ts";
 import { type FromElsewhere, takeUp, tellDecision } from "./from-elsewhere.ts";
-import { type LaunchResult, orWhyNot, startSession } from "./launch.ts";
+import { installProblem, type LaunchResult, orWhyNot, startSession } from "./launch.ts";
 import { changesProblem, requestChanges } from "./lifecycle.ts";
 import { plannedFolder, plannedSurface } from "./place.ts";
-import { resumeProblem, resumeSession } from "./resume.ts";
+import { openedSince, openProblem, resumeOnce, resumeProblem } from "./resume.ts";
 
 /** This computer as the account knows it, with its own rules for what others ask of it. */
 type Asked = Pick<DeviceConfig, "remoteStart" | "remoteCode"> & { deviceId: string };
@@ -24,14 +31,21 @@ export async function takeLaunchRequests(computer: Asked): Promise<boolean> {
   const requests = await store.listLaunchRequests({ deviceId, status: ["pending"] });
   followRequests(requests);
   await takeUp("launch", requests, async (request, times) => {
-    const answer = await decide(request, times, computer);
+    const answer = isReplaced(request, requests) ? failed(REPLACED) : await decide(request, times, computer);
     if (answer) tellDecision({ of: "launch", requestId: request.id, ...answer });
   });
   return requests.length > 0;
 }
 
+/** Whoever wrote to a session again has seen what they wrote before. The requests come newest first. */
+const isReplaced = (request: LaunchRequest, requests: readonly LaunchRequest[]) =>
+  request.kind === "changes" &&
+  requests.find(
+    ({ kind, targetSessionId }) => kind === "changes" && targetSessionId === request.targetSessionId,
+  ) !== request;
+
 /** Null while the request waits for the user of this computer. */
-type Answer = Pick<Decision, "status" | "sessionId" | "note"> | null;
+type Answer = { status: LaunchStatus; sessionId?: string; note?: string } | null;
 
 const denied = (note: string): Answer => ({ status: "denied", note });
 const failed = (note: string): Answer => ({ status: "failed", note });
@@ -81,6 +95,8 @@ async function start(
 
   const isFromAgent = request.requestedVia === "agent";
   const surface = request.surface ?? plannedSurface(task, agent);
+  const problem = installProblem(agent, surface);
+  if (problem) return failed(problem);
   const folder = plannedFolder(task);
   if (computer.remoteStart === "auto" && surface !== "cloud" && folder) {
     const reason = freshCode ? "remote" : "remoteNoCode";
@@ -100,10 +116,11 @@ async function resume(
   { remoteStart }: Asked,
 ): Promise<Answer> {
   const to = surface === "desktop" ? surface : null;
-  const problem = resumeProblem(session, to);
+  if (await openedSince(session, to, times.at)) return { status: "launched", sessionId: session.id };
+  const problem = resumeProblem(session, to) ?? openProblem(session, to ?? session.surface);
   if (problem) return failed(problem);
   if (remoteStart === "auto" && session.surface !== "cloud") {
-    return outcomeOf(await orWhyNot(resumeSession(session.id, to)));
+    return outcomeOf(await orWhyNot(resumeOnce(session.id, to, times.at)));
   }
   return heldOr(await askToResume(session, task, to, times));
 }
@@ -117,7 +134,7 @@ async function change(
 ): Promise<Answer> {
   const text = cut((changes ?? "").trim(), 20_000);
   if (!text) return failed("No changes were written");
-  const problem = await changesProblem(session);
+  const problem = (await changesProblem(session)) ?? openProblem(session, "terminal");
   if (problem) return failed(problem);
   if (remoteStart === "auto") return outcomeOf(await orWhyNot(requestChanges(session.id, text)));
   return heldOr(await askForChanges(session, task, text, times));

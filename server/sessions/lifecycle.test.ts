@@ -3,7 +3,7 @@ import { cutOffAgents } from "../account/cut-off.ts";
 import { deviceConfig, deviceFor } from "../device/config.ts";
 import { issueSessionToken, principalFor } from "../device/tokens.ts";
 import { sessionOf, taskOf } from "../domain/records.testing.ts";
-import type { SessionReport } from "../domain/types.ts";
+import type { LaunchRequest, LaunchStatus, SessionReport } from "../domain/types.ts";
 import type { SessionInput } from "../store/contract.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
@@ -18,6 +18,7 @@ import {
   closeSession,
   finishTask,
   requestChanges,
+  untakenIn,
 } from "./lifecycle.ts";
 
 beforeEach(() => {
@@ -143,6 +144,25 @@ test("changes go to the agent that handed the task back last, from the computer 
   for (const [given, problem] of cases) expect(changesProblemIn(...given)).toBe(problem);
   expect(changesViaIn(session, context)).toBe("laptop");
   expect(changesViaIn(session, { ...context, live: true })).toBeNull();
+});
+
+test("words that no other computer took begin the next reply, until the agent has handed its work back again", () => {
+  const session = sessionOf(1, { finishedAt: "2026-03-05T09:00:00" });
+  const request = (changes: string, status: LaunchStatus, time = "09:30:00") =>
+    ({
+      ...{ kind: "changes", changes, status },
+      requestedAt: new Date(`2026-03-05T${time}`).toISOString(),
+    }) as LaunchRequest;
+  const resume = { ...request("", "launched"), kind: "resume" } as const;
+  const cases: [LaunchRequest[], string | null][] = [
+    [[], null],
+    [[resume, request("Blue", "expired"), request("Red", "launched")], "Blue"],
+    [[request("Blue", "pending")], "Blue"],
+    [[request("Blue", "launched"), request("Red", "denied")], null],
+    [[request("Blue", "failed", "08:59:59")], null],
+  ];
+  for (const [requests, words] of cases) expect(untakenIn(session, requests)).toBe(words);
+  expect(untakenIn({ ...session, status: "running" }, [request("Blue", "expired")])).toBeNull();
 });
 
 test("what the user writes back reaches the agent in a new terminal, or nothing changes", async () => {

@@ -4,7 +4,7 @@ import { deviceConfig, updateDevice } from "../device/config.ts";
 import { forgetSessionFiles } from "../device/session-files.ts";
 import { revokeSessionTokens } from "../device/tokens.ts";
 import { endedByYouText, isAttached } from "../domain/attention.ts";
-import { nowStamp } from "../domain/dates.ts";
+import { momentOf, nowStamp } from "../domain/dates.ts";
 import {
   ANSWERS_HEADING,
   CUT_OFF_TEXT,
@@ -13,7 +13,7 @@ import {
   LIVE_STATUSES,
 } from "../domain/sessions.ts";
 import { cut } from "../domain/text.ts";
-import type { Session, SessionReport, StoredImage, Task } from "../domain/types.ts";
+import type { LaunchRequest, Session, SessionReport, StoredImage, Task } from "../domain/types.ts";
 import { repeatTask, saveTasks, type TaskChange } from "../plan/repeats.ts";
 import { MODE } from "../process/mode.ts";
 import type { ReportInput, TaskInput, Write } from "../store/contract.ts";
@@ -218,6 +218,22 @@ export function changesProblemIn(
 export function changesViaIn(session: Session, context: ChangesContext): string | null {
   if (!session.deviceId || !changesProblemIn(session, context)) return null;
   return changesProblemIn(session, context, "remote") ? null : session.deviceId;
+}
+
+/**
+ * What the user wrote last to a session on another computer, as long as that one hasn't taken it. Once the agent has
+ * handed its work back again, it was about something else.
+ */
+export function untakenIn(
+  { status, finishedAt }: Session,
+  /** Those that name the session, newest first. */
+  requests: readonly LaunchRequest[],
+): string | null {
+  if (status !== "finished" && status !== "done") return null;
+  const newest = requests.find(({ kind }) => kind === "changes");
+  if (!newest || newest.status === "launched") return null;
+  const isOver = finishedAt && momentOf(finishedAt) > Date.parse(newest.requestedAt);
+  return isOver ? null : newest.changes;
 }
 
 /** Sends a session that was handed back to its agent again, with what the user wrote. */

@@ -10,9 +10,10 @@ import { sessionFolder } from "../device/session-files.ts";
 import { issueSessionToken } from "../device/tokens.ts";
 import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL } from "../domain/agents.ts";
 import { isNeutralEvent, reopenedText } from "../domain/attention.ts";
+import { momentOf } from "../domain/dates.ts";
 import { isLiveSession } from "../domain/sessions.ts";
 import { safeText } from "../domain/text.ts";
-import type { Session, Surface, Task } from "../domain/types.ts";
+import type { Agent, Session, SessionEvent, Surface, Task } from "../domain/types.ts";
 import { MODE } from "../process/mode.ts";
 import type { SessionPatch } from "../store/contract.ts";
 import { store } from "../store/facade.ts";
@@ -50,6 +51,34 @@ export const resumeSession = (
   target: Surface | null = null,
   reopen = false,
 ): Promise<LaunchResult> => inLaunchQueue(() => resume(sessionId, target, reopen));
+
+/** For whoever asked for it at that time, in milliseconds: what has been opened there since then is what they wanted. */
+export const resumeOnce = (
+  sessionId: string,
+  target: "desktop" | null,
+  askedAt: number,
+): Promise<LaunchResult> =>
+  inLaunchQueue(async () => {
+    const session = await readSession(sessionId);
+    const opened = await openedSince(session, target, askedAt);
+    return opened ? succeeded(session, opened.text) : resume(sessionId, target, false);
+  });
+
+/** How the session was continued there since then, if it was. */
+export async function openedSince(
+  { id, agent, surface }: Session,
+  target: "desktop" | null,
+  time: number,
+): Promise<SessionEvent | undefined> {
+  const isInApp = (target ?? surface) === "desktop";
+  return (await store.sessionEvents(id)).find(
+    ({ kind, text, at }) =>
+      // Stamps leave out what is less than a second.
+      kind === "resumed" && (text === openedInApp(agent)) === isInApp && momentOf(at) + 1000 > time,
+  );
+}
+
+const openedInApp = (agent: Agent) => `Opened in the ${APP_LABEL[agent]}`;
 
 async function resume(sessionId: string, target: Surface | null, reopen: boolean): Promise<LaunchResult> {
   if (MODE !== "desktop") refuse(ONLY_DESKTOP);
@@ -130,11 +159,14 @@ export function resumeProblem(session: Session, target: Surface | null, reopen =
   return null;
 }
 
-async function agentProblem({ agent }: Session, task: Task, surface: Surface): Promise<string | null> {
+/** Why the session's agent can't be opened there on this computer. */
+export function openProblem({ agent }: Session, surface: Surface): string | null {
   // Codex' cloud is opened by its address.
-  const needsTool = surface !== "cloud" || agent === "claude";
-  return (needsTool && installProblem(agent, surface)) || modelProblem(task, agent, surface);
+  return surface === "cloud" && agent === "codex" ? null : installProblem(agent, surface);
 }
+
+const agentProblem = async (session: Session, task: Task, surface: Surface): Promise<string | null> =>
+  openProblem(session, surface) ?? modelProblem(task, session.agent, surface);
 
 /** The folder that the session's conversation worked in, where an agent still can. */
 async function ownFolder({ agent, surface, cliSessionId }: Session): Promise<string | null> {
@@ -172,7 +204,7 @@ const OPEN: Record<Surface, (continued: Continued) => Promise<string>> = {
     const conversation = surface === "terminal" && isUuid(cliSessionId) ? cliSessionId : null;
     const claude = conversation ? `claude://resume?session=${conversation}` : "claude://code/needs-input";
     refuseIf(await openUrl(agent === "claude" ? claude : "codex://launch"));
-    return `Opened in the ${APP_LABEL[agent]}`;
+    return openedInApp(agent);
   },
 
   async cloud({ session, task, folder }) {

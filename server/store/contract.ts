@@ -13,6 +13,7 @@ import type {
   FolderRequest,
   ImageMime,
   LaunchRequest,
+  LaunchStatus,
   NoteRequestStatus,
   OtherSession,
   Outcome,
@@ -229,15 +230,16 @@ export type StoreFacade = {
   updateDeviceRow(deviceId: string, patch: DeviceRowPatch): Promise<void>;
   listLaunchRequests(filter?: {
     deviceId?: string;
-    status?: readonly string[];
+    status?: readonly LaunchStatus[];
     taskId?: number;
+    targetSessionId?: string;
     since?: string;
     limit?: number;
   }): Promise<LaunchRequest[]>;
   createLaunchRequest(input: LaunchRequestInput): Promise<LaunchRequest>;
   settleLaunchRequest(
     requestId: string,
-    status: string,
+    status: LaunchStatus,
     outcome?: { sessionId?: string | null; note?: string | null },
   ): Promise<void>;
   createFolderRequest(input: FolderRequestInput): Promise<FolderRequest>;

@@ -1,20 +1,27 @@
 import { useEffect, useEffectEvent, useState } from "react";
+import { isAnswers } from "../../server/domain/sessions.ts";
 import type { ActionResult } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
-import { takeFromLastPage, takeTexts, useNextPage } from "../shell/kept-text.ts";
+import { hasTexts, keepText, takeFromLastPage, takeTexts, useNextPage } from "../shell/kept-text.ts";
 import { AnswerForm, RequestChangesForm, replyElsewhere, wordsTo } from "./answer-forms.tsx";
 import { askForChangesOn, type SessionRef } from "./start.ts";
+
+const replyHere = (sessionId: string) => `${wordsTo(sessionId)}reply`;
 
 /** It keeps the questions that it answers, none for changes: the agent may report again. */
 type Reply = { session: SessionRef; questions: string[]; sent?: true };
 
-/**
- * What the user is writing to a session that handed its task back. `write` begins it. `via` is the other computer that
- * has to send it, if any: that one is asked in the run sheet.
- */
+type Ways = {
+  /** The other computer that has to send it, if any: that one is asked in the run sheet. */
+  changesVia: string | null;
+  /** What the user wrote before, and the other computer hasn't taken: the next reply begins with it. */
+  untaken: string | null;
+};
+
+/** What the user is writing to a session that handed its task back. `write` begins it. */
 export function useReply(
   session: SessionRef,
-  via: string | null,
+  { changesVia: via, untaken }: Ways,
   run: (operation: () => Promise<ActionResult>) => void,
   busy: boolean,
 ) {
@@ -25,10 +32,17 @@ export function useReply(
   useEffect(() => takeBack(), []);
 
   function write(questions: string[]) {
-    // Answers that were given and never sent wait in the sheet.
-    const given = via && questions.length > 0 && takeTexts(replyElsewhere(session.id, "answers"))[0];
-    if (via && (given || questions.length === 0)) askForChangesOn(session, via, given || undefined);
-    else setReply({ session, questions });
+    const name = replyHere(session.id);
+    const answers = replyElsewhere(session.id, "answers");
+    const isBegun = [name, answers, replyElsewhere(session.id, "changes")].some(hasTexts);
+    const before = isBegun ? null : untaken;
+    // Answers come with their questions, in one text.
+    const isWhole = questions.length === 0 || (before !== null && isAnswers(before));
+    // Those that were given and never sent wait in the sheet.
+    const text = isWhole ? before : via && takeTexts(answers)[0];
+    if (via && (isWhole || text)) return askForChangesOn(session, via, text ?? undefined);
+    if (before) keepText(`${name}: ${isWhole ? "changes" : "more"}`, before);
+    setReply({ session, questions: isWhole ? [] : questions });
   }
 
   // Once it is sent, it stays until the agent is seen at work. Kept any longer it would come back with the next work.
@@ -37,7 +51,7 @@ export function useReply(
   if (!reply || isOver) return { form: null, write };
 
   const { id, agent } = reply.session;
-  const name = `${wordsTo(id)}reply`;
+  const name = replyHere(id);
   const end = (last: Reply | null) => {
     takeTexts(name);
     setReply(last);

@@ -24,8 +24,8 @@ type ActionsProps = Pick<PartProps, "task" | "work" | "sessionAction"> & {
 
 /** What can be done with the task's latest session as it stands, or the reply that is being written. */
 export function SessionActions(props: ActionsProps) {
-  const { run, busy } = props.sessionAction;
-  const { form, write } = useReply(props.session, props.work.changesVia, run, busy);
+  const { session, work, sessionAction } = props;
+  const { form, write } = useReply(session, work, sessionAction.run, sessionAction.busy);
   return form ?? <Buttons {...props} write={write} />;
 }
 

@@ -20,6 +20,7 @@ const NONE: KnownWork = {
   computer: null,
   changesOk: false,
   changesVia: null,
+  untaken: null,
   asksTrust: false,
 };
 

@@ -11,7 +11,7 @@ import { taskHref } from "../../domain/tasks.ts";
 import type { OtherSession, Project, ReportBrief, Session } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
 import { processWide } from "../../process/process-wide.ts";
-import { changesProblemIn, changesViaIn } from "../../sessions/lifecycle.ts";
+import { changesProblemIn, changesViaIn, untakenIn } from "../../sessions/lifecycle.ts";
 import { attachedConversations, scanOtherSessions } from "../../sessions/outside.ts";
 import { store } from "../../store/facade.ts";
 import { pagePlan } from "./page-plan.ts";
@@ -183,11 +183,12 @@ const STARTED_OUTSIDE = /* not translated */ ["Started outside Tavrenly", "Start
 
 /** What the open session shows beside its row; null when it is gone. */
 export async function sessionWork(sessionId: string): Promise<SessionWork | null> {
-  const [session, events, reports, pending] = await Promise.all([
+  const [session, events, reports, pending, requests] = await Promise.all([
     store.getSession(sessionId),
     store.sessionEvents(sessionId),
     store.reportsForSessions([sessionId]),
     store.pendingImages([sessionId]),
+    store.listLaunchRequests({ targetSessionId: sessionId }),
   ]);
   if (!session) return null;
   return {
@@ -198,5 +199,6 @@ export async function sessionWork(sessionId: string): Promise<SessionWork | null
     events,
     reports: reports.get(sessionId) ?? [],
     pending: pending.get(sessionId) ?? [],
+    untaken: untakenIn(session, requests),
   };
 }

@@ -57,6 +57,8 @@ export type SessionWork = {
   reports: SessionReport[];
   /** Images that wait for its next report. */
   pending: Attachment[];
+  /** What the user wrote to it, and the computer that it ran on hasn't taken. */
+  untaken: string | null;
 };
 
 type GroupId = "finished" | "attention" | "starting" | "running" | "today" | "earlier";

@@ -17,7 +17,7 @@ import type {
 } from "../../domain/types.ts";
 import { type AgentUse, addUse, NO_USE, sessionUse } from "../../domain/usage.ts";
 import { MODE } from "../../process/mode.ts";
-import { changesProblemIn, changesViaIn } from "../../sessions/lifecycle.ts";
+import { changesProblemIn, changesViaIn, untakenIn } from "../../sessions/lifecycle.ts";
 import { plannedFolder, plannedSurface } from "../../sessions/place.ts";
 import { store } from "../../store/facade.ts";
 import { pagePlan } from "./page-plan.ts";
@@ -89,6 +89,8 @@ export type TaskWork = {
   changesOk: boolean;
   /** The other computer that they can be sent to instead. */
   changesVia: string | null;
+  /** What the user wrote to the session, and the computer that it ran on hasn't taken. */
+  untaken: string | null;
   /** Claude Code will first ask in its terminal whether the user trusts the folder. */
   asksTrust: boolean;
 };
@@ -104,11 +106,12 @@ export async function taskWork(taskId: number): Promise<TaskWork> {
   const [session = null] = sessions;
   const reports = reportsOf.get(taskId) ?? [];
   const elsewhere = session !== null && !(MODE === "desktop" && runsHere(session.deviceId));
-  const [events, pending, project, computer] = await Promise.all([
+  const [events, pending, project, computer, requests] = await Promise.all([
     session ? store.sessionEvents(session.id) : [],
     session ? store.pendingImages([session.id]) : new Map<string, Attachment[]>(),
     task?.projectId ? store.getProject(task.projectId) : null,
     elsewhere && session.deviceId ? store.getDevice(session.deviceId) : null,
+    session ? store.listLaunchRequests({ targetSessionId: session.id }) : [],
   ]);
   const changes = { task, live: sessions.some(isLiveSession), newest: reports[0] };
   return {
@@ -122,6 +125,7 @@ export async function taskWork(taskId: number): Promise<TaskWork> {
     computer: computer?.name ?? null,
     changesOk: session !== null && !changesProblemIn(session, changes),
     changesVia: session && changesViaIn(session, changes),
+    untaken: session && untakenIn(session, requests),
     asksTrust: task !== null && asksTrust(task, project, session),
   };
 }

@@ -21,12 +21,13 @@ const NEWEST_FIRST = { ascending: false };
 const launchRequestIn = (row: Columns): LaunchRequest => launchRequestOf(recordOf(LAUNCH_REQUESTS, row));
 
 export const listLaunchRequests: StoreFacade["listLaunchRequests"] = async (filter = {}) => {
-  const { deviceId, status, taskId, since, limit = 200 } = filter;
+  const { deviceId, status, taskId, targetSessionId, since, limit = 200 } = filter;
   const cloud = await cloudClient();
   let requests = cloud.from("launch_requests").select();
   if (deviceId) requests = requests.eq("device_id", deviceId);
   if (status) requests = requests.in("status", status);
   if (taskId !== undefined) requests = requests.eq("task_id", taskId);
+  if (targetSessionId) requests = requests.eq("target_session_id", targetSessionId);
   if (since) requests = requests.gte("requested_at", serviceTime(Date.parse(since)));
   return (await rowsOf(requests.order("requested_at", NEWEST_FIRST).limit(limit))).map(launchRequestIn);
 };

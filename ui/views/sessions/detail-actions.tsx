@@ -20,14 +20,16 @@ type ActionsProps = {
   item: SessionItem;
   /** Of its newest report. */
   questions: string[];
+  /** What the user wrote to it, and the other computer hasn't taken. */
+  untaken: string | null;
   agentFor: (taskId: number) => Agent | undefined;
 };
 
 /** What can be done with a session, or the reply that the user is writing to it, and what comes after it. */
-export function DetailActions({ item, questions, agentFor }: ActionsProps) {
+export function DetailActions({ item, questions, untaken, agentFor }: ActionsProps) {
   const action = useAction();
-  const { next } = item;
-  const { form, write } = useReply(refOf(item), item.changesVia, action.run, action.pending);
+  const { next, changesVia } = item;
+  const { form, write } = useReply(refOf(item), { changesVia, untaken }, action.run, action.pending);
   return (
     <footer className="panel-foot max-h-3/5 overflow-y-auto not-has-[:not(:empty)]:hidden">
       {form ?? <Buttons item={item} questions={questions} action={action} write={write} />}

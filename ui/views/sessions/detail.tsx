@@ -118,7 +118,12 @@ export function SessionDetail({ item, now, version, chosen, isDeleted, onClose, 
               </>
             )}
           </div>
-          <DetailActions item={item} questions={reports[0]?.questions ?? []} agentFor={agentFor} />
+          <DetailActions
+            item={item}
+            questions={reports[0]?.questions ?? []}
+            untaken={work?.untaken ?? null}
+            agentFor={agentFor}
+          />
         </>
       )}
     </aside>
