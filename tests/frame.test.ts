@@ -85,7 +85,7 @@ test("by key, the page is reached past all that the sidebar holds", async () => 
   await inPage("Display").waitFor();
 });
 
-test("the sidebar shows the row of a page that was opened elsewhere", async () => {
+test("the sidebar shows the row of a page that was opened elsewhere, and that of a new area", async () => {
   const page = await app.open("/today", { height: 500 });
   const row = sidebar(page).getByRole("link", { name: "Portfolio site" });
   const bottom = async () => ((await row.boundingBox())?.y ?? Infinity) + 30;
@@ -94,6 +94,13 @@ test("the sidebar shows the row of a page that was opened elsewhere", async () =
   await page.keyboard.type("portfolio");
   await page.keyboard.press("Enter");
   await expect.poll(bottom).toBeLessThan(460);
+
+  await sidebar(page).getByText("Areas & projects").hover();
+  await sidebar(page).getByRole("button", { name: "New area" }).click();
+  await page.keyboard.type("Garden");
+  await page.keyboard.press("Enter");
+  const garden = sidebar(page).getByRole("link", { name: "Garden" });
+  await expect.poll(async () => (await garden.boundingBox())?.y).toBeLessThan(430);
 });
 
 test("whoever looks up the task of a session comes back to the line of the report that they were reading", async () => {

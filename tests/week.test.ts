@@ -100,6 +100,14 @@ test("what is given up, dropped beside the week or moved by a finger stays where
   expect(await slides.getAttribute("title")).toContain("10:00–11:00");
 });
 
+test("the first hour in sight stays where it is while a task is dragged there", async () => {
+  await add("Essay");
+  await open();
+  await drag(page.getByRole("button", { name: "Essay" }), await pointAt(monday, 9.25));
+  await page.mouse.up();
+  await page.getByText(`is planned for ${fmtDay(monday)} at 09:00`).waitFor();
+});
+
 test("a drag reaches the hidden weekend and the first hours, also below many tasks without a time", async () => {
   const sunday = days[6]!;
   for (let n = 1; n <= 4; n++) await add(`Chore ${n}`, { plannedDate: sunday });

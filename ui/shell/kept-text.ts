@@ -179,8 +179,8 @@ export function takeFromLastPage<Left>(key: string, kept = storage): Left | null
  * A stored text that is edited in place: it is saved when the user leaves it. `save` is also given the text that
  * the user began with, and answers nothing when there is nothing to save: then the stored text shows again.
  *
- * What couldn't be saved of a task is sent again by itself. A setting isn't: it would take effect long after its user has
- * given it up. It stays in its field until the user leaves that again, or the page.
+ * What couldn't be saved of a task is sent again by itself. A setting isn't: it would take effect long after its user
+ * has given it up. It stays in its field, for the user to leave that once more, and goes with the page.
  */
 export function useDraft(
   field: string,
@@ -226,7 +226,7 @@ export function useDraft(
   }, [name, stored]);
 
   useLayoutEffect(() => {
-    if (isSetting) keep(name, null);
+    if (isSetting && unsaved.has(name)) keep(name, null);
   }, [name, isSetting]);
 
   const appear = useEffectEvent(() => {

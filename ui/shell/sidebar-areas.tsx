@@ -49,7 +49,7 @@ const renaming =
   (list) =>
     list.map((item) => (item.id === id ? { ...item, name } : item));
 
-const scrollTo = (element: HTMLElement | null) => element?.scrollIntoView({ block: "nearest" });
+const bringIntoSight = (element: HTMLElement | null) => element?.scrollIntoView({ block: "nearest" });
 
 /** The areas with their projects: they are opened, named, selected and put in order here. */
 export function SidebarAreas({ usage, path, Workspace, selection, onSelect, onBusy, ...stored }: Props) {
@@ -60,6 +60,7 @@ export function SidebarAreas({ usage, path, Workspace, selection, onSelect, onBu
   const rows = useAreaRows();
   const { menu, setMenu, renamed, folded, fold, creating, startArea, startProject, endCreating } = rows;
 
+  /** The area that was made here last. */
   const [added, setAdded] = useState<string>();
 
   const areaIds = areas.map(({ id }) => id);
@@ -301,7 +302,7 @@ export function SidebarAreas({ usage, path, Workspace, selection, onSelect, onBu
       {areas.map((area) => (
         <section
           key={area.id}
-          ref={area.id === added ? scrollTo : undefined}
+          ref={area.id === added ? bringIntoSight : undefined}
           data-area={area.id}
           aria-label={t("{0} projects", [area.name])}
           className={cx(

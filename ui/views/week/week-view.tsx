@@ -130,7 +130,10 @@ export function WeekView({ data, initialKey }: WeekProps) {
         </div>
         <DayStrip days={days} dues={shown.dues} today={today} focus={focus} onFocus={focusOn} />
 
-        <div ref={grid} className="scroll relative overflow-x-auto max-md:flex-none max-md:overflow-visible">
+        <div
+          ref={grid}
+          className="scroll relative overflow-x-auto max-md:flex-none max-md:overflow-visible md:[--spacing-group:67px]"
+        >
           {/* The view begins there before the page's script has loaded, too. A phone's whole page begins at its top. */}
           <span
             className="absolute size-px [scroll-initial-target:nearest] max-md:hidden"
