@@ -58,6 +58,14 @@ export function inAccount() {
       await account.signIn({ email: `${randomId()}@example.com`, ...options });
       return folder;
     },
+
+    /** The requests for rows that `work` makes, but for those that ask whether anything has changed. */
+    async requestsOf(work: () => Promise<unknown>) {
+      const before = account.cloud.requests.length;
+      await work();
+      const requests = account.cloud.requests.slice(before);
+      return requests.filter(({ line }) => line.includes("/rest/") && !line.includes("/user_state"));
+    },
   };
   beforeAll(async () => {
     account.cloud = await startCloud();

@@ -2,7 +2,8 @@ import { shownName } from "../../domain/text.ts";
 import type { PushSubscription } from "../../domain/types.ts";
 import type { StoreFacade } from "../contract.ts";
 import type { Table } from "../records/table.ts";
-import { cloudClient, isDuplicate, mustSucceed, planState, recordOf, rowOf, rowsOf } from "./frame.ts";
+import { cloudClient, isDuplicate, mustSucceed, recordOf, rowOf, rowsOf } from "./frame.ts";
+import { planState } from "./lists.ts";
 
 /** What belongs to the account itself: whom it notifies, the agents it let in, and whether anything changed. */
 

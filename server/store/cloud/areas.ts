@@ -6,7 +6,8 @@ import { MODE } from "../../process/mode.ts";
 import type { StoreFacade } from "../contract.ts";
 import { AREAS, areaChange, areaOf, newArea } from "../records/area.ts";
 import { type Columns, isEmpty } from "../records/table.ts";
-import { allPages, cloudClient, isUuid, mustSucceed, recordOf, rowOf, withFreeKeys } from "./frame.ts";
+import { cloudClient, isUuid, mustSucceed, recordOf, rowOf, withFreeKeys } from "./frame.ts";
+import { allPages } from "./lists.ts";
 import type { Changes } from "./together.ts";
 
 function areaIn(row: Columns): Area {

@@ -2,7 +2,8 @@ import { doneDaysOf, expandOccurrences, withDoneDay } from "../../domain/events.
 import type { StoreFacade } from "../contract.ts";
 import { EVENTS, eventColumns, eventOf } from "../records/event.ts";
 import { type Columns, isEmpty } from "../records/table.ts";
-import { allPages, cloudClient, mustSucceed, recordOf, rowOf } from "./frame.ts";
+import { cloudClient, mustSucceed, recordOf, rowOf } from "./frame.ts";
+import { allPages } from "./lists.ts";
 import type { Changes } from "./together.ts";
 
 const eventIn = (row: Columns) => eventOf(recordOf(EVENTS, row));

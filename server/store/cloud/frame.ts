@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from "node:util";
 import type { SupabaseClient } from "@supabase/supabase-js";
 import { accountRows } from "../../account/client.ts";
 import { authState, canUsePlanner } from "../../account/connection.ts";
@@ -7,8 +6,6 @@ import { NO_ANSWER } from "../../account/refusals.ts";
 import { timeHere } from "../../account/service-clock.ts";
 import { isUuid as isSmallUuid } from "../../device/random-id.ts";
 import { MODE } from "../../process/mode.ts";
-import { processWide } from "../../process/process-wide.ts";
-import { oncePerRequest } from "../../process/request.ts";
 import { Outdated } from "../outdated.ts";
 import type { Columns, Table } from "../records/table.ts";
 
@@ -25,7 +22,7 @@ export async function cloudClient(patience?: number): Promise<SupabaseClient> {
 export const WHOLE_PLAN = 60_000;
 
 /** A request that is sent once somebody waits for it. */
-type Request<Answer> = { throwOnError(): PromiseLike<Answer> };
+export type Request<Answer> = { throwOnError(): PromiseLike<Answer> };
 
 async function answerTo<Answer>(request: Request<Answer>): Promise<Answer> {
   try {
@@ -80,87 +77,6 @@ export async function mustSucceed(request: Request<unknown>): Promise<void> {
 
 export async function countOf(request: Request<{ count: number | null }>): Promise<number> {
   return (await answerTo(request)).count ?? 0;
-}
-
-/**
- * The row that tells of every change in the account. A page asks for it first, and its lists are those of that moment or
- * later ones: it writes nothing. Whoever may have written asks again for each list.
- */
-export const planState = oncePerRequest(async () => {
-  const cloud = await cloudClient();
-  // An older database has no `changed`.
-  return rowOf(cloud.from("user_state").select().maybeSingle());
-});
-
-type List = () => Request<{ data: unknown }> & {
-  range(from: number, to: number): Request<{ data: unknown }>;
-};
-
-/**
- * All rows of a list of any length. `request` makes its request anew, in an order that leaves no doubt. On a user's own
- * computer the last rows serve until one of their tables has changed: nobody may change one.
- */
-export async function allPages(request: List): Promise<Columns[]> {
-  if (MODE === "web") return readPages(request);
-  const { href, pathname, searchParams } = (request() as unknown as { url: URL }).url;
-  const tables = [pathname.split("/").at(-1)!];
-  for (const [, embedded] of searchParams.get("select")!.matchAll(/(\w+)\(/g)) tables.push(embedded!);
-  const lists = await keptLists();
-  // Asked for before the rows: these may be newer than it says, never older.
-  const stamp = stampOf(tables, await planState.passing());
-  const last = lists.get(href);
-  const rows = stamp && last?.stamp === stamp ? last.rows : await readPages(request, last?.rows.length);
-  lists.delete(href);
-  if (stamp) lists.set(href, { stamp, rows: rows.map((row) => Object.freeze(row)) });
-  const [longestAgo] = lists.keys();
-  if (lists.size > MOST_KEPT) lists.delete(longestAgo!);
-  return [...rows];
-}
-
-type Kept = { stamp: string; rows: readonly Columns[] };
-const MOST_KEPT = 60;
-
-const kept = processWide("kept-lists", () => ({ signIn: "", lists: new Map<string, Kept>() }));
-
-/** Those of the present sign-in. One that has just ended reads empty lists, without an error. */
-async function keptLists(): Promise<Map<string, Kept>> {
-  const auth = await authState();
-  const signIn = [auth?.user.id, auth?.sessionId, auth?.aal].join();
-  if (kept.signIn !== signIn) Object.assign(kept, { signIn, lists: new Map() });
-  return kept.lists;
-}
-
-/** Another text once one of the tables has changed. Null while nobody can tell. */
-function stampOf(tables: readonly string[], state: Columns | null): string | null {
-  if (!state) return null;
-  const changed = state.changed as Record<string, number> | undefined;
-  return changed ? ["", ...tables].map((table) => changed[table]).join() : `all ${state.version}`;
-}
-
-/** As many as the service answers at once. */
-export const CLOUD_PAGE_ROWS = 1000;
-
-const MOST_READINGS = 5;
-
-/**
- * As many pages side by side as the list had when it was last read, then ever more. Each begins with the last row of the
- * one before. Where it doesn't, rows came or went meanwhile, and one may have slipped through between the two.
- */
-async function readPages(request: List, known = 0, reading = 1): Promise<Columns[]> {
-  const step = CLOUD_PAGE_ROWS - 1;
-  const pages: Columns[][] = [];
-  let more = 1 + Math.floor(known / CLOUD_PAGE_ROWS);
-  let end = -1;
-  while (end < 0) {
-    const next = Array.from({ length: more }, (_, at) => (pages.length + at) * step);
-    pages.push(...(await Promise.all(next.map((from) => rowsOf(request().range(from, from + step))))));
-    more = pages.length;
-    end = pages.findIndex((page) => page.length < CLOUD_PAGE_ROWS);
-  }
-  const [first, ...others] = pages.slice(0, end + 1);
-  const isWhole = others.every((page, at) => isDeepStrictEqual(page[0], pages[at]!.at(-1)));
-  if (!isWhole && reading < MOST_READINGS) return readPages(request, known, reading + 1);
-  return [...first!, ...others.flatMap((page) => page.slice(1))];
 }
 
 /** The most values that a filter carries. */

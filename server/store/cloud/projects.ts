@@ -8,16 +8,8 @@ import type { StoreFacade } from "../contract.ts";
 import { keepFolder } from "../on-this-computer.ts";
 import { newProject, PROJECTS, projectChange, projectOf } from "../records/project.ts";
 import { type Columns, isEmpty, pickColumns } from "../records/table.ts";
-import {
-  allPages,
-  checkComputer,
-  cloudClient,
-  isUuid,
-  largest,
-  mustSucceed,
-  recordOf,
-  rowOf,
-} from "./frame.ts";
+import { checkComputer, cloudClient, isUuid, largest, mustSucceed, recordOf, rowOf } from "./frame.ts";
+import { allPages } from "./lists.ts";
 import type { Changes } from "./together.ts";
 
 function projectIn(row: Columns): Project {

@@ -8,7 +8,8 @@ import { ATTACHMENTS, newAttachment } from "../records/attachment.ts";
 import { BRIEFS, briefOf, followUpKeys, newReport, REPORTS, reportsOf } from "../records/report.ts";
 import type { Columns } from "../records/table.ts";
 import { TASKS } from "../records/task.ts";
-import { allPages, cloudClient, countOf, inChunks, mustSucceed, recordOf, rowOf, rowsOf } from "./frame.ts";
+import { cloudClient, countOf, inChunks, mustSucceed, recordOf, rowOf, rowsOf } from "./frame.ts";
+import { allPages } from "./lists.ts";
 import type { Changes } from "./together.ts";
 
 /** What the user asked to have changed after reading the report. */

@@ -12,7 +12,8 @@ import {
   sessionOf,
 } from "../records/session.ts";
 import { type Columns, isEmpty } from "../records/table.ts";
-import { allPages, cloudClient, inChunks, isUuid, mustSucceed, recordOf, rowOf, rowsOf } from "./frame.ts";
+import { cloudClient, inChunks, isUuid, mustSucceed, recordOf, rowOf, rowsOf } from "./frame.ts";
+import { allPages } from "./lists.ts";
 import type { Changes } from "./together.ts";
 
 const sessionIn = (row: Columns): Session => sessionOf(recordOf(SESSIONS, row));

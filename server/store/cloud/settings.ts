@@ -3,7 +3,8 @@ import { DEFAULT_SETTINGS, SETTING_KEYS } from "../../domain/settings.ts";
 import type { Settings } from "../../domain/types.ts";
 import type { StoreFacade } from "../contract.ts";
 import { preferenceColumns } from "../records/preference.ts";
-import { allPages, cloudClient, mustSucceed, rowsOf } from "./frame.ts";
+import { cloudClient, mustSucceed, rowsOf } from "./frame.ts";
+import { allPages } from "./lists.ts";
 import type { Changes } from "./together.ts";
 
 export const getSettings: StoreFacade["getSettings"] = async () => {

@@ -7,7 +7,6 @@ import { clearUpAfterTask, keepFolder } from "../on-this-computer.ts";
 import { type Columns, isEmpty, pickColumns } from "../records/table.ts";
 import { EDGES, newSubtasks, newTask, SUBTASKS, TASKS, taskChange, taskOf } from "../records/task.ts";
 import {
-  allPages,
   checkComputer,
   cloudClient,
   inChunks,
@@ -18,6 +17,7 @@ import {
   rowOf,
   rowsOf,
 } from "./frame.ts";
+import { allPages } from "./lists.ts";
 import { getProject } from "./projects.ts";
 import type { Changes } from "./together.ts";
 

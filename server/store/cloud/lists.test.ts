@@ -1,0 +1,180 @@
+import { setImmediate as turn } from "node:timers/promises";
+import { beforeEach, expect, test, vi } from "vitest";
+import { accountRows } from "../../account/client.ts";
+import { saveTasks } from "../../plan/repeats.ts";
+import { asOneRequest } from "../../process/request.ts";
+import { inAccount } from "../both-stores.testing.ts";
+import { store } from "../facade.ts";
+import { dataCopies, resetData, restoreCopy } from "../whole-plan/plan-in-use.ts";
+
+const account = inAccount();
+const { requestsOf } = account;
+
+beforeEach(async () => {
+  await account.begin();
+});
+
+async function fill(tasks: number): Promise<number[]> {
+  const rows = Array.from({ length: tasks }, (_, at) => ({
+    ...{ title: `Task ${at}`, created_at: "", updated_at: "" },
+    sort_order: at,
+  }));
+  const made = await accountRows().from("tasks").insert(rows).select("id").throwOnError();
+  return made.data.map(({ id }) => id);
+}
+
+/** Does something right before a request for rows is sent, and goes on once it is done. */
+function before(request: string, work: () => Promise<unknown>) {
+  const { fetch } = globalThis;
+  let isDone = false;
+  vi.stubGlobal("fetch", async (...asked: Parameters<typeof fetch>) => {
+    if (!isDone && String(asked[0]).includes(request)) {
+      isDone = true;
+      await work();
+    }
+    return fetch(...asked);
+  });
+}
+
+test("long lists are read in pages, and asked for in pieces", async () => {
+  const ids = await fill(1000);
+  expect(await requestsOf(() => store.listTasks()), "two pages, and the sub-tasks").toHaveLength(3);
+  ids.push(...(await fill(1)));
+  expect(await requestsOf(() => store.listTasks())).toHaveLength(2);
+  expect((await store.listTasks()).map(({ sortOrder }) => sortOrder).at(-1)).toBe(999);
+  expect(await requestsOf(() => store.reportsForTasks(ids.slice(0, 250)))).toHaveLength(3);
+  expect(await requestsOf(() => store.listTasks({ areaId: "work" }))).toHaveLength(0);
+  const changed = new Map(ids.slice(0, 3).map((id) => [id, { priority: 1 } as const]));
+  expect(await requestsOf(() => saveTasks(changed)), "one reads them, one saves them").toHaveLength(2);
+
+  // All that come after it move up by one place.
+  before("offset=999", () => store.deleteTask(ids[0]!));
+  expect((await store.listTasks()).map(({ id }) => id).sort()).toEqual(ids.slice(1).sort());
+});
+
+test("a list is read again once what it shows has changed, whoever did it, and by whatever", async () => {
+  const [first, second] = await fill(2);
+  const [area] = await store.listAreas();
+  await store.updateTask(first!, { areaId: area!.id });
+  const read = () => requestsOf(async () => [await store.listTasks(), await store.listEdges()]);
+  await read();
+  expect(await read()).toHaveLength(0);
+  await store.createEdge(first!, second!);
+  expect(await read()).toHaveLength(1);
+  await store.setSettings({ workStart: "07:00" });
+  expect(await read()).toHaveLength(0);
+});
+
+test("a sign-in that ends while a page is read leaves the next one the whole plan", async () => {
+  const person = await account.signIn({ email: "ada@example.com", code: "given" });
+  await fill(2);
+  before("/tasks?", () =>
+    account.cloud.database.query("delete from auth.sessions where user_id = $1", [person.id]),
+  );
+  expect(await store.listTasks()).toEqual([]);
+  await account.signIn({ email: "ada@example.com", code: "given" });
+  expect(await store.listTasks()).toHaveLength(2);
+});
+
+/** What tells the states of a list apart, in the database's words, and as a page reads it. */
+const LISTS: Record<string, [columns: string, shown: () => Promise<unknown[][]>]> = {
+  areas: ["id", async () => (await store.listAreas()).map(({ id }) => [id])],
+  projects: ["id, area_id", async () => (await store.listProjects()).map(({ id, areaId }) => [id, areaId])],
+  tasks: [
+    "id, title, area_id, project_id",
+    async () =>
+      (await store.listTasks()).map(({ id, title, areaId, projectId }) => [id, title, areaId, projectId]),
+  ],
+  edges: ["id", async () => (await store.listEdges()).map(({ id }) => [id])],
+  events: ["id, area_id", async () => (await store.listEvents()).map(({ id, areaId }) => [id, areaId])],
+};
+
+/** Has the database note every state of the plan, by its version. */
+const noteStates = () =>
+  account.cloud.database.exec(`
+    create table private.states (version int, lists jsonb);
+    create function private.note_state() returns trigger language plpgsql security definer as $$
+    begin
+      insert into private.states values (new.version, jsonb_build_object(${Object.entries(LISTS).map(
+        ([table, [columns]]) =>
+          `'${table}', (select jsonb_agg(jsonb_build_array(${columns})) from public.${table} where user_id = new.user_id)`,
+      )}));
+      return null;
+    end $$;
+    create constraint trigger note_state after insert or update on public.user_state
+    deferrable initially deferred for each row execute function private.note_state()`);
+
+const GONE = "23503";
+
+const any = <Row extends { id: unknown }>(rows: readonly Row[]): Row["id"] => {
+  if (rows.length === 0) throw { code: GONE };
+  return rows[Math.floor(Math.random() * rows.length)]!.id;
+};
+
+const CHANGES: (() => Promise<unknown>)[] = [
+  async () => store.createTask({ title: "New", projectId: any(await store.listProjects()) }),
+  async () => store.updateTask(any(await store.listTasks()), { title: String(Math.random()) }),
+  async () => store.createEdge(any(await store.listTasks()), any(await store.listTasks())),
+  async () => store.deleteTask(any(await store.listTasks())),
+  async () => store.deleteProject(any(await store.listProjects())),
+  async () => store.deleteArea(any(await store.listAreas())),
+  async () => restoreCopy((await dataCopies())[0]!.id),
+];
+
+test("no page shows an older plan than there was when it was asked for", async () => {
+  await noteStates();
+  await resetData("sample");
+  await resetData("sample");
+  const version = async () => Number((await accountRows().from("user_state").select().single()).data.version);
+  const { fetch } = globalThis;
+  // Requests and answers overtake each other.
+  const lag = async () => {
+    for (let turns = Math.random() * 30; turns > 0; turns--) await turn();
+  };
+  vi.stubGlobal("fetch", async (...asked: Parameters<typeof fetch>) => {
+    await lag();
+    const answer = await fetch(...asked);
+    await lag();
+    return answer;
+  });
+
+  let writers = 3;
+  const write = async () => {
+    for (let count = 0; count < 25; count++) {
+      await asOneRequest(CHANGES[Math.floor(Math.random() * CHANGES.length)]!).catch((failure) => {
+        if (failure.code !== GONE) throw failure;
+      });
+    }
+    writers--;
+  };
+  const pages: { from: number; to: number; shown: Record<string, unknown[][]> }[] = [];
+  const read = async () => {
+    while (writers > 0) {
+      const from = await version();
+      const shown = await asOneRequest(async () => {
+        await store.stateVersion();
+        const lists = Object.entries(LISTS).map(async ([table, [, shown]]) => [table, await shown()]);
+        return Object.fromEntries(await Promise.all(lists));
+      });
+      pages.push({ from, to: await version(), shown });
+    }
+  };
+  await Promise.all([write(), write(), write(), read(), read(), read()]);
+
+  const { rows } = await account.cloud.database.query<{
+    version: number;
+    lists: Record<string, unknown[][] | null>;
+  }>("select * from private.states");
+  const textOf = (list: unknown[][] | null) =>
+    (list ?? [])
+      .map((row) => row.join())
+      .sort()
+      .join("\n");
+  for (const { from, to, shown } of pages) {
+    const states = rows.filter(({ version }) => version >= from && version <= to);
+    for (const table of Object.keys(LISTS)) {
+      const possible = states.map(({ lists }) => textOf(lists[table]!));
+      expect(possible, `${table} between ${from} and ${to}`).toContain(textOf(shown[table]!));
+    }
+  }
+});
