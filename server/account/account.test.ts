@@ -237,6 +237,7 @@ test("signing out cuts off the agents here and leaves other computers signed in;
     return (await fetch(`${account.cloud.url}/auth/v1/user`, { headers })).ok;
   };
   await account.signIn({ email: "hana@example.com" });
+  await authState();
   issueSessionToken("0123456789abcdef", 1);
   const folder = sessionFolder("0123456789abcdef");
   await signOut();
@@ -270,10 +271,13 @@ test("without the service an expired sign-in ends here all the same, and a later
   expect(settle(await signIn(email, PASSWORD, ""))).toBe("/today");
 });
 
-test("a sign-in stays that can't be renewed because too many ask at once", async () => {
-  const { email } = await account.signIn({ email: "ivo@example.com", expired: true });
-  account.cloud.failNext("POST /auth/v1/token", TOO_MANY);
-  expect((await authState())?.user.email).toBe(email);
+test("a sign-in stays whose renewal was refused by whatever stands before the service, or for a moment", async () => {
+  const strangers = [401, 402, 408, 540, 544].map((status) => ({ status }));
+  for (const refusal of [TOO_MANY, { status: 403, code: "" }, ...strangers]) {
+    const { email } = await account.signIn({ email: "ivo@example.com", expired: true });
+    account.cloud.failNext("POST /auth/v1/token", refusal);
+    expect((await authState())?.user.email, JSON.stringify(refusal)).toBe(email);
+  }
 });
 
 test("with a data key the disk doesn't tell who is signed in", async () => {

@@ -4,7 +4,7 @@ import { processWide } from "../process/process-wide.ts";
 import { agentToken } from "./agent-token.ts";
 import { desktopClient, endKeptSignIn, keptSignIn } from "./desktop-client.ts";
 import { NotSignedIn, UNVERIFIED } from "./not-signed-in.ts";
-import { CLIENT_OPTIONS, inTime, supabaseConfig } from "./service.ts";
+import { CLIENT_OPTIONS, inTime, patiently, supabaseConfig } from "./service.ts";
 import { timed } from "./service-clock.ts";
 
 const ofRequest = () => import("./web-client.ts");
@@ -63,7 +63,8 @@ const sendClean: typeof fetch = async (address, request) => {
       body: body.replace(ESCAPE, (sequence) => (sequence.length > 2 ? "" : sequence)),
     }),
   };
-  const answer = await timed(() => fetch(String(address).replaceAll("%00", ""), clean));
+  const ask = () => timed(() => fetch(String(address).replaceAll("%00", ""), clean));
+  const answer = await patiently(ask, request);
   if (answer.status !== 404) return answer;
   const text = await answer.text();
   // That is all it says of a table that isn't there to be written to. To its client nothing would mean success.

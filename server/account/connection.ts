@@ -43,7 +43,10 @@ export const supabase = async () => (await client()).supabase();
 export const authState = oncePerRequest(async (): Promise<AuthState | null> => {
   if (MODE === "desktop" && !readSignInFile()) return null;
   const signIn = await (await client()).currentSignIn();
-  return signIn && stateOf(signIn.user, signIn.claims);
+  const state = signIn && stateOf(signIn.user, signIn.claims);
+  // From then on the agents of whoever was signed in before are strangers here.
+  if (MODE === "desktop" && canUsePlanner(state)) deviceFor(state!.user.id);
+  return state;
 });
 
 /** Who is signed in as of now, for code that has just changed it. What follows in its request knows it too. */
@@ -134,5 +137,5 @@ export async function activeDevice(): Promise<DeviceConfig> {
     return deviceConfig();
   }
   if (!state.clientId && !canUsePlanner(state)) throw new NotSignedIn(CODE_PENDING);
-  return MODE === "web" ? deviceOfVisitor(state.user.id) : deviceFor(state.user.id);
+  return MODE === "web" ? deviceOfVisitor(state.user.id) : deviceConfig();
 }

@@ -9,8 +9,10 @@ export function planOwner(state: AuthState | null): string | null {
   return nextStep(state) ? null : state!.user.id;
 }
 
-/** Whose task notes this computer shows. Its own plan has none until somebody chose to go without an account. */
-export function floatingTaskScope(state: AuthState | null): string | null {
-  if (MODE !== "desktop") return null;
-  return state || deviceConfig().withoutAccount ? planOwner(state) : null;
-}
+/** Whether nobody is signed in on this computer, nor has chosen to go without an account: no plan is shown then. */
+export const isNobodyIn = (state: AuthState | null): boolean =>
+  MODE === "desktop" && !state && !deviceConfig().withoutAccount;
+
+/** Whose task notes this computer shows. */
+export const floatingTaskScope = (state: AuthState | null): string | null =>
+  MODE !== "desktop" || isNobodyIn(state) ? null : planOwner(state);

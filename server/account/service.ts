@@ -1,4 +1,6 @@
+import { setTimeout as sleep } from "node:timers/promises";
 import type { AuthError, SupabaseClientOptions } from "@supabase/supabase-js";
+import { readJson, recordOf } from "../domain/json.ts";
 import { MODE } from "../process/mode.ts";
 import { processWide } from "../process/process-wide.ts";
 import { NotSignedIn, UNVERIFIED } from "./not-signed-in.ts";
@@ -64,18 +66,50 @@ const LONGEST_ANSWER = 10_000;
 
 const SIGNS_IN = /\/auth\/v1\/(token|signup|verify|factors\/.+\/verify)\b/;
 
-/** The client forgets a sign-in whose renewal is refused, but not for a service that is overloaded. */
 const send: typeof fetch = async (address, request) => {
-  if (String(address).endsWith("/jwks.json")) return signingKeys(address, request);
+  const url = String(address);
+  if (url.endsWith("/jwks.json")) return signingKeys(address, request);
   const ask = () => timed(() => fetch(address, { ...request, signal: AbortSignal.timeout(LONGEST_ANSWER) }));
-  const answer = await (MODE === "web" && isTry(String(address)) ? tryOnce(String(address), ask) : ask());
-  const isTooEarly = answer.status === 429 && String(address).includes("grant_type=refresh_token");
-  if (isTooEarly) return new Response(null, { status: 503 });
-  if (!answer.ok || !SIGNS_IN.test(String(address))) return answer;
+  const answer = await (MODE === "web" && isTry(url) ? tryOnce(url, ask) : patiently(ask, request));
+  const isRenewal = url.includes("grant_type=refresh_token");
+  const endsSignIn = isRenewal || (url.endsWith("/auth/v1/user") && isRead(request));
+  if (!answer.ok) return endsSignIn && !(await isVerdict(answer)) ? tryAgain() : answer;
+  if (!SIGNS_IN.test(url)) return answer;
   // By a clock that is ahead each sign-in would count as expired, and be renewed at every use.
   const { expires_at: _, ...signIn } = (await answer.json()) as Record<string, unknown>;
-  return Response.json(signIn, answer);
+  return isRenewal && !signIn.access_token ? tryAgain() : Response.json(signIn, answer);
 };
+
+/** To this the client keeps its sign-in. */
+const tryAgain = () => new Response(null, { status: 503 });
+
+/**
+ * Whether a refusal is the sign-in service's own word on a sign-in, which the client then forgets. A project that is
+ * paused, overloaded or over its quota refuses too, and so does whatever stands before it.
+ */
+async function isVerdict(answer: Response): Promise<boolean> {
+  if (![400, 403, 404].includes(answer.status)) return false;
+  const said = recordOf(readJson(await answer.clone().text()));
+  return typeof (said?.error_code || said?.code || null) === "string";
+}
+
+const isRead = ({ method = "GET" }: RequestInit = {}) => ["GET", "HEAD"].includes(method);
+
+/** In milliseconds. */
+const PAUSES = [100, 400];
+
+/** A page takes a dozen answers. What only reads is asked again where the service hiccups. */
+export async function patiently(ask: () => Promise<Response>, request?: RequestInit): Promise<Response> {
+  for (const pause of isRead(request) ? PAUSES : []) {
+    const answer = await ask().catch((failure: Error) => {
+      if (/^(Abort|Timeout)Error$/.test(failure.name)) throw failure;
+      return null;
+    });
+    if (answer && answer.status !== 408 && answer.status < 500) return answer;
+    await sleep(pause);
+  }
+  return ask();
+}
 
 /** In milliseconds. */
 const KEYS_HOLD = 60_000;

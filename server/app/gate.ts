@@ -1,7 +1,7 @@
 import { redirect } from "next/navigation";
 import { authState } from "../account/connection.ts";
 import { nextStep } from "../account/routing.ts";
-import { deviceConfig } from "../device/config.ts";
+import { isNobodyIn } from "../account/scope.ts";
 import { errorText } from "../device/failures.ts";
 import { MODE } from "../process/mode.ts";
 import { planInWindow } from "../store/whole-plan/plan-in-use.ts";
@@ -11,8 +11,8 @@ import { pagePlan } from "./data/page-plan.ts";
 /** The sign-in page that stands between the caller and the planner, or none. Routes answer 401 when there is one. */
 export async function signInStep(): Promise<string | null> {
   const state = await authState();
-  if (state || MODE === "web") return nextStep(state);
-  return deviceConfig().withoutAccount ? null : "/login";
+  if (isNobodyIn(state)) return "/login";
+  return state || MODE === "web" ? nextStep(state) : null;
 }
 
 /**

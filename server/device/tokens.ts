@@ -49,6 +49,12 @@ export const revokeSessionTokens = (sessionIds: readonly string[]) =>
 
 export const revokeAllSessionTokens = () => endTokens(() => true);
 
+/** The sessions' agents no longer reach the planner, and what they were started with goes. */
+export function cutOffSessions(sessionIds: readonly string[]): void {
+  revokeSessionTokens(sessionIds);
+  forgetSessionFiles(sessionIds);
+}
+
 /** They end now, also when a full disk keeps that from being saved. */
 function endTokens(ends: (token: SessionToken) => boolean): void {
   const before = Object.entries(deviceConfig().sessionTokens);
@@ -74,10 +80,7 @@ function endTokens(ends: (token: SessionToken) => boolean): void {
 /** Sessions that just stopped leave tokens that nobody presents, and what they were started with. */
 function forgetOld(): void {
   const old = Object.values(deviceConfig().sessionTokens).filter(({ expires }) => !(expires > Date.now()));
-  if (old.length === 0) return;
-  const ids = old.map(({ sessionId }) => sessionId);
-  revokeSessionTokens(ids);
-  forgetSessionFiles(ids);
+  if (old.length > 0) cutOffSessions(old.map(({ sessionId }) => sessionId));
 }
 
 export function principalFor(token: string): Principal | null {

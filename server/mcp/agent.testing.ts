@@ -1,14 +1,15 @@
 import { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
 import { expect, onTestFinished, vi } from "vitest";
-import { deviceConfig } from "../device/config.ts";
+import { deviceConfig, updateDevice } from "../device/config.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
 import { answerAgent } from "./endpoint.ts";
 
 export type Agent = Awaited<ReturnType<typeof connectAgent>>;
 
-/** An agent whose requests reach the endpoint in this process. */
+/** An agent whose requests reach the endpoint in this process. Without an account, its user has chosen so. */
 export async function connectAgent({ token = deviceConfig().ownerToken, modern = true } = {}) {
+  updateDevice({ withoutAccount: true });
   const client = new Client(
     { name: "test", version: "1.0.0" },
     { versionNegotiation: { mode: modern ? "auto" : "legacy" } },

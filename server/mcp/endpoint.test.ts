@@ -1,6 +1,10 @@
-import { beforeEach, expect, test, vi } from "vitest";
-import { issueSessionToken } from "../device/tokens.ts";
+import { beforeEach, describe, expect, test, vi } from "vitest";
+import { authState } from "../account/connection.ts";
+import { deviceConfig, updateDevice } from "../device/config.ts";
+import { issueSessionToken, principalFor } from "../device/tokens.ts";
 import { SESSION_TOOLS } from "../domain/session-tools.ts";
+import { authorizeUsage } from "../sessions/authorize.ts";
+import { inAccount } from "../store/both-stores.testing.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
 import { localCopies, resetLocal, restoreLocal } from "../store/local/copies.ts";
@@ -104,4 +108,47 @@ test("hostile input is answered and changes nothing", async () => {
   }
   for (const value of [null, 5, [], {}, true]) expect(await call("get_task", { task: value })).toMatch(/^✗ /);
   expect(await store.stateVersion()).toBe(before);
+});
+
+test("where nobody is signed in an agent learns how its user gets it a plan", async () => {
+  const { client, call } = await connectAgent();
+  updateDevice({ withoutAccount: false });
+  expect((await client.listTools()).tools.length).toBeGreaterThan(40);
+  expect(await call("create_task", { title: "Sail" })).toMatch(/^✗ Nobody is signed in to Tavrenly/);
+  expect(await store.listTasks()).toEqual([]);
+});
+
+test("a session that was closed from another computer has no access any more", async () => {
+  const { session, token } = await newSession();
+  const { call } = await connectAgent({ token });
+  await store.updateSession(session.id, { status: "done" });
+  expect(await call("get_overview")).not.toMatch(/^✗/);
+  await store.updateSession(session.id, { status: "closed" });
+  await expect(call("start_task")).rejects.toThrow("takes no more calls from this session");
+  expect([await store.getSession(session.id), principalFor(token)]).toMatchObject([
+    { status: "closed" },
+    null,
+  ]);
+  const told = new Request("http://127.0.0.1", { headers: { authorization: `Bearer ${token}` } });
+  expect(await authorizeUsage(told), "its last usage").toMatchObject({ sessionId: session.id });
+});
+
+describe("with an account", () => {
+  const account = inAccount();
+
+  test("the agents of the one before are strangers, and one that gives no answer is called so", async () => {
+    await account.begin({});
+    await authState();
+    const { ownerToken } = deviceConfig();
+    const headers = { authorization: `Bearer ${ownerToken}` };
+    const ask = async () => {
+      const answer = await answerAgent(new Request("http://127.0.0.1/api/mcp", { headers }));
+      return [answer.status, await answer.text()];
+    };
+    await account.cloud.whileStopped(async () => {
+      expect(await ask()).toEqual([503, expect.stringMatching(/^Couldn't verify your Tavrenly sign-in/)]);
+    });
+    await account.signIn({ email: "next@example.com" });
+    expect((await ask())[0]).toBe(401);
+  });
 });

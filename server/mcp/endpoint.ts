@@ -2,7 +2,7 @@ import { readRequestBody } from "@modelcontextprotocol/server";
 import { runAsAgent } from "../account/agent-token.ts";
 import { authState } from "../account/connection.ts";
 import { signInGuideUrl } from "../account/service.ts";
-import { errorText } from "../device/failures.ts";
+import { orSilence } from "../account/silence.ts";
 import { hasSessionToken, tokenOf } from "../device/tokens.ts";
 import { readJson, recordOf } from "../domain/json.ts";
 import { MODE } from "../process/mode.ts";
@@ -12,8 +12,9 @@ import { type McpCaller, withCaller } from "./caller.ts";
 import { mcp } from "./server.ts";
 
 /** Answers an agent's request, for whoever its token says it comes from. */
-export const answerAgent = (request: Request): Promise<Response> =>
-  MODE === "web" ? answerAsAccount(request) : answerHere(request);
+export const answerAgent = orSilence((request: Request) =>
+  MODE === "web" ? answerAsAccount(request) : answerHere(request),
+);
 
 async function answerHere(request: Request): Promise<Response> {
   const caller = await authorizeMcp(request);
@@ -30,12 +31,8 @@ async function answerAsAccount(request: Request): Promise<Response> {
   const token = tokenOf(request.headers);
   if (!token) return signInFirst();
   return runAsAgent(token, async () => {
-    try {
-      // A person's own token isn't for agents: nobody could disconnect one that uses it.
-      if (!(await authState())?.clientId) return signInFirst();
-    } catch (failure) {
-      return new Response(errorText(failure), { status: 503 });
-    }
+    // A person's own token isn't for agents: nobody could disconnect one that uses it.
+    if (!(await authState())?.clientId) return signInFirst();
     return withCaller({ kind: "owner" }, () => mcp.fetch(request));
   });
 }

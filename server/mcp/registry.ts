@@ -1,6 +1,7 @@
 import type { CallToolResult, McpServer, Tool } from "@modelcontextprotocol/server";
 import { z } from "zod";
-import { computerAccessProblem } from "../account/connection.ts";
+import { authState, computerAccessProblem } from "../account/connection.ts";
+import { isNobodyIn } from "../account/scope.ts";
 import { errorText } from "../device/failures.ts";
 import { DESKTOP_ONLY_TOOLS, SESSION_TOOLS } from "../domain/session-tools.ts";
 import { MODE } from "../process/mode.ts";
@@ -112,8 +113,12 @@ async function answer(tool: McpTool, input: unknown, gone: AbortSignal): Promise
 const textResult = (text: string): CallToolResult => ({ content: [{ type: "text", text }] });
 const errorResult = (text: string): CallToolResult => ({ ...textResult(text), isError: true });
 
+const NOBODY_IN =
+  "Nobody is signed in to Tavrenly on this computer. Ask the user to open it, and to sign in or continue without an account.";
+
 async function call({ name, config, run }: McpTool, input: unknown, gone: AbortSignal): Promise<string> {
   const caller = currentCaller();
+  if (isNobodyIn(await authState())) refuse(NOBODY_IN);
   if (config.annotations.openWorldHint) {
     const problem = await computerAccessProblem();
     if (problem) refuse(problem);

@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from "node:util";
 import { authState, computerAccessProblem } from "../account/connection.ts";
 import { newsOfEnd } from "../account/ended-sign-in.ts";
 import { signOut } from "../account/sign-out.ts";
-import { type DeviceConfig, deviceConfig, deviceFor, updateDevice } from "../device/config.ts";
+import { type DeviceConfig, deviceConfig, updateDevice } from "../device/config.ts";
 import { cleanDeviceName } from "../domain/computers.ts";
 import type { Device, OtherSession } from "../domain/types.ts";
 import { MODE } from "../process/mode.ts";
@@ -37,7 +37,7 @@ export async function syncThisDevice(): Promise<number> {
   if (MODE !== "desktop") return 0;
   const state = await authState();
   if (state?.aal !== "aal2" || (await computerAccessProblem())) return 0;
-  const deviceId = await registered(deviceFor(state.user.id), state.sessionId);
+  const deviceId = await registered(deviceConfig(), state.sessionId);
   // A planner without an account doesn't carry the cloud's client.
   await (await import("../store/whole-plan/own-rows.ts")).claimOwnRows(deviceId);
   const now = Date.now();

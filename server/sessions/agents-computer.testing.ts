@@ -5,6 +5,7 @@ import { onTestFinished, vi } from "vitest";
 import type { Start } from "../../platform/record.ts";
 import { putStandInsFirst } from "../../platform/stand-ins.testing.ts";
 import { agentFiles } from "../agents/agent-files.testing.ts";
+import { updateDevice } from "../device/config.ts";
 import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
@@ -13,6 +14,7 @@ import { freshStart } from "../store/fresh-start.testing.ts";
 export function agentsComputer() {
   const files = agentFiles();
   freshStart({ folder: files.folder });
+  updateDevice({ withoutAccount: true });
   // As before the server first looked for the agents.
   Object.assign(
     processWide("agent-tools", () => ({})),

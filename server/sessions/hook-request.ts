@@ -1,3 +1,4 @@
+import { isSilence } from "../account/silence.ts";
 import { isRandomId, isUuid } from "../device/random-id.ts";
 import { readJson, recordOf } from "../domain/json.ts";
 import { authorizeHook } from "./authorize.ts";
@@ -15,7 +16,10 @@ export function addressOf(request: Request, id: string): Hooked | null {
 
 /** The session whose agent calls. */
 export async function hookCaller(request: Request, authorize = authorizeHook): Promise<string | null> {
-  const caller = await authorize(request);
+  const caller = await authorize(request).catch((failure) => {
+    if (isSilence(failure)) return null;
+    throw failure;
+  });
   return caller?.kind === "session" ? caller.sessionId : null;
 }
 

@@ -1,8 +1,7 @@
 import { authState } from "../account/connection.ts";
 import { takeDiff } from "../agents/diff.ts";
 import { deviceConfig, updateDevice } from "../device/config.ts";
-import { forgetSessionFiles } from "../device/session-files.ts";
-import { revokeSessionTokens } from "../device/tokens.ts";
+import { cutOffSessions } from "../device/tokens.ts";
 import { endedByYouText, isAttached } from "../domain/attention.ts";
 import { momentOf, nowStamp } from "../domain/dates.ts";
 import {
@@ -79,7 +78,7 @@ async function writesOf(
 export async function closeSession(sessionId: string, why = "You closed the session"): Promise<boolean> {
   const session = await store.getSession(sessionId);
   if (!session) return false;
-  cutOff([sessionId]);
+  if (MODE === "desktop") cutOffSessions([sessionId]);
   if (!isLiveSession(session)) return true;
   const task = await store.getTask(session.taskId);
   await together(
@@ -106,13 +105,6 @@ export async function closeCutOff(): Promise<void> {
     const left = cutOff[plan]?.filter((id) => !ids.includes(id));
     return { cutOff: { ...cutOff, [plan]: left?.length ? left : undefined } };
   });
-}
-
-/** The sessions' agents no longer reach the planner, and what they were started with goes. */
-function cutOff(sessionIds: string[]): void {
-  if (MODE !== "desktop") return;
-  revokeSessionTokens(sessionIds);
-  forgetSessionFiles(sessionIds);
 }
 
 /** Saves changes of tasks, with what follows for those that become done. Answers the next ones of those that repeat. */
@@ -156,7 +148,7 @@ async function endSessions(taskId: number): Promise<void> {
   );
   // Others had ended before without a hand-back.
   const over = sessions.filter((session) => !isLiveSession(session) || alone.includes(session));
-  cutOff(over.map(({ id }) => id));
+  if (MODE === "desktop") cutOffSessions(over.map(({ id }) => id));
 }
 
 /** The session that an agent's call is about: the one it names if that works on the task, else the one at work on it. */

@@ -1,5 +1,7 @@
 import { headers } from "next/headers.js";
 import { requirePlannerAccess, usesCloud } from "../../account/connection.ts";
+import { isSilence } from "../../account/silence.ts";
+import { errorText } from "../../device/failures.ts";
 import type { ActionResult } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
 import { isUiKey, presentedKey } from "../guard/window-key.ts";
@@ -24,6 +26,12 @@ export function refreshAndAnswer<Answer extends object = ActionResult>(
 }
 
 export const refuse = (error: string): ActionResult => ({ ok: false, error });
+
+/** For what couldn't be saved. Where the account gave no answer, the page sends typed texts again by itself. */
+export function refuseFor(failure: unknown): ActionResult {
+  if (isSilence(failure)) throw failure;
+  return refuse(errorText(failure));
+}
 
 /** Arguments come from a page as it sent them. */
 export const textOf = (value: unknown) => (typeof value === "string" ? value : "");

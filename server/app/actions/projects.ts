@@ -1,4 +1,3 @@
-import { errorText } from "../../device/failures.ts";
 import { folderProblem } from "../../device/folders.ts";
 import { codexEnvProblem } from "../../domain/agents.ts";
 import { isDay } from "../../domain/dates.ts";
@@ -9,7 +8,7 @@ import { mergeProjects, saveProject } from "../../folders/projects.ts";
 import { MODE } from "../../process/mode.ts";
 import type { ProjectInput, ProjectPatch } from "../../store/contract.ts";
 import { store, together } from "../../store/facade.ts";
-import { areTexts, refreshAndAnswer, refuse } from "./guard.ts";
+import { areTexts, refreshAndAnswer, refuse, refuseFor } from "./guard.ts";
 
 const areDays = (...dates: unknown[]) => dates.every((date) => !date || isDay(date));
 
@@ -33,7 +32,7 @@ export async function updateProjectAction(projectId: string, patch: ProjectPatch
   try {
     await saveProject(projectId, patch);
   } catch (failure) {
-    return refuse(errorText(failure));
+    return refuseFor(failure);
   }
   return refreshAndAnswer();
 }
@@ -84,7 +83,7 @@ export async function moveProjectsAction(
     );
   } catch (failure) {
     // What the page shows may be why it failed.
-    return refreshAndAnswer(refuse(errorText(failure)));
+    return refreshAndAnswer(refuseFor(failure));
   }
   const message =
     projectIds.length === 1

@@ -1,10 +1,9 @@
-import { errorText } from "../../device/failures.ts";
 import { isTime } from "../../domain/dates.ts";
 import { SETTING_KEYS } from "../../domain/settings.ts";
 import type { ActionResult, Settings } from "../../domain/types.ts";
 import { editPreferences, type PreferenceEdit } from "../../plan/preferences.ts";
 import { store } from "../../store/facade.ts";
-import { refreshAndAnswer, refuse } from "./guard.ts";
+import { refreshAndAnswer, refuse, refuseFor } from "./guard.ts";
 
 const isWorkDay = (day: unknown) => Number.isInteger(day) && Number(day) >= 1 && Number(day) <= 7;
 
@@ -32,7 +31,7 @@ export async function savePreferencesAction(edits: PreferenceEdit): Promise<Acti
   try {
     await editPreferences(edits, "you");
   } catch (failure) {
-    return refuse(errorText(failure));
+    return refuseFor(failure);
   }
   return refreshAndAnswer();
 }

@@ -1,4 +1,3 @@
-import { errorText } from "../../device/failures.ts";
 import { folderProblem } from "../../device/folders.ts";
 import { fmtDay } from "../../domain/date-words.ts";
 import { addDaysStr, dateOnly, dayDiff, isDay, isTime } from "../../domain/dates.ts";
@@ -10,7 +9,7 @@ import { MODE } from "../../process/mode.ts";
 import { changeTasks } from "../../sessions/lifecycle.ts";
 import type { TaskInput, TaskPatch } from "../../store/contract.ts";
 import { store, together } from "../../store/facade.ts";
-import { refreshAndAnswer, refuse } from "./guard.ts";
+import { refreshAndAnswer, refuse, refuseFor } from "./guard.ts";
 import { createInPlace } from "./places.ts";
 
 type TaskDates = Pick<TaskPatch, "dueDate" | "plannedDate" | "plannedTime">;
@@ -95,7 +94,7 @@ export async function updateTaskAction(
   try {
     [next] = await changeTasks(new Map([[taskId, change]]));
   } catch (failure) {
-    return refuse(errorText(failure));
+    return refuseFor(failure);
   }
   if (!before) return refuse("Task not found");
   if (patch.dueDate && patch.dueDate !== given.dueDate) {

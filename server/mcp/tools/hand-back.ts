@@ -1,7 +1,6 @@
 import { z } from "zod";
 import { removeImageFiles } from "../../device/images.ts";
-import { forgetSessionFiles } from "../../device/session-files.ts";
-import { revokeSessionTokens } from "../../device/tokens.ts";
+import { cutOffSessions } from "../../device/tokens.ts";
 import { oneLine, plainText, sameText } from "../../domain/text.ts";
 import type { Criterion, Task } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
@@ -158,10 +157,7 @@ export const finishTask = defineTool({
       "You can stop here.",
     ];
     const caller = sessionCaller();
-    if (caller) {
-      revokeSessionTokens([caller.sessionId]);
-      forgetSessionFiles([caller.sessionId]);
-    }
+    if (caller) cutOffSessions([caller.sessionId]);
     return lines.filter(Boolean).join("\n");
   },
 });

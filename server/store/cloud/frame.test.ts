@@ -10,7 +10,11 @@ beforeEach(async () => {
 });
 
 test("nothing is asked for before the code was given, and what doesn't answer is called so", async () => {
-  account.cloud.failNext("GET /rest/v1/areas", { status: 502, code: "", message: "<html>" });
+  const fail = () =>
+    account.cloud.failNext("GET /rest/v1/areas", { status: 540, code: "", message: "Project paused" });
+  fail();
+  expect(await store.listAreas()).toHaveLength(5);
+  for (let tries = 0; tries < 3; tries++) fail();
   await expect(store.listAreas()).rejects.toThrow("Tavrenly Cloud doesn't answer. Try again in a moment.");
   await account.begin({ code: "due" });
   const refused = () => expect(store.listAreas()).rejects.toThrow("Sign in to Tavrenly first.");

@@ -35,13 +35,18 @@ async function answerTo<Answer>(request: Request<Answer>): Promise<Answer> {
 /** What a database lacks that is older than this planner: a table, a column, a relation or a procedure. */
 const LACKING = ["42P01", "42703", "PGRST200", "PGRST202", "PGRST204", "PGRST205"];
 
+/** With these the row interface tells that the database itself is gone for a moment. */
+const OUT_OF_REACH = /^(PGRST00|08|53|57P)/;
+
 /** What the database refuses it explains itself. Whatever stands between may answer in its place, without a code. */
 function cloudError(failure: Error & { code?: string }): Error {
   if (failure.code === "PT409") return new Outdated();
   if (LACKING.includes(failure.code ?? "")) {
     return new Error("Your account's database needs an update: docs/cloud.md says how.");
   }
-  const explained = isNotSignedIn(failure) || (failure.name === "PostgrestError" && failure.code);
+  const explained =
+    isNotSignedIn(failure) ||
+    (failure.name === "PostgrestError" && failure.code && !OUT_OF_REACH.test(failure.code));
   return explained ? failure : new Error(NO_ANSWER);
 }
 

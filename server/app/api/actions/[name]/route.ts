@@ -1,6 +1,6 @@
 import { computerAccessProblem } from "../../../../account/connection.ts";
-import { isNotSignedIn, UNVERIFIED } from "../../../../account/not-signed-in.ts";
-import { NO_ANSWER } from "../../../../account/refusals.ts";
+import { isNotSignedIn } from "../../../../account/not-signed-in.ts";
+import { isSilence } from "../../../../account/silence.ts";
 import { errorText } from "../../../../device/failures.ts";
 import { planInWindow } from "../../../../store/whole-plan/plan-in-use.ts";
 import { guardAction, refuse, requireDesktopWindow } from "../../../actions/guard.ts";
@@ -48,7 +48,7 @@ export async function POST(request: Request, { params }: { params: Promise<{ nam
   } catch (failure) {
     const why = errorText(failure);
     // The page sends again what the account didn't refuse.
-    if (why === UNVERIFIED || why === NO_ANSWER) return fail(503, why);
+    if (isSilence(failure)) return fail(503, why);
     if (isNotSignedIn(failure)) return fail(401, why);
     console.error(`[ombrisk] ${name} failed`, failure);
     return fail(500, why);

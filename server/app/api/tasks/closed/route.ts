@@ -1,3 +1,4 @@
+import { orSilence } from "../../../../account/silence.ts";
 import { isOpenTask } from "../../../../domain/counts.ts";
 import { store } from "../../../../store/facade.ts";
 import { taskContext } from "../../../data/task-context.ts";
@@ -5,7 +6,7 @@ import { groupByStatus } from "../../../data/task-lists.ts";
 import { signInStep } from "../../../gate.ts";
 
 /** The closed tasks of an area, of its to-dos or of a project, for a list that is unfolded. */
-export async function GET({ url }: Request) {
+export const GET = orSilence(async ({ url }: Request) => {
   if (await signInStep()) return new Response(null, { status: 401 });
   const asked = new URL(url).searchParams;
   const [areaId, projectId] = [asked.get("area"), asked.get("project")];
@@ -17,4 +18,4 @@ export async function GET({ url }: Request) {
   const { sessions, sessionEvents } = await taskContext(closed);
   const answer = { groups: groupByStatus(closed), sessions, sessionEvents };
   return Response.json(answer, { headers: { "Cache-Control": "no-store" } });
-}
+});

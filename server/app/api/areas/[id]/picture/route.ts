@@ -1,8 +1,9 @@
+import { orSilence } from "../../../../../account/silence.ts";
 import { store } from "../../../../../store/facade.ts";
 import { pictureHash } from "../../../../../store/records/picture-hash.ts";
 import { signInStep } from "../../../../gate.ts";
 
-export async function GET(request: Request, { params }: { params: Promise<{ id: string }> }) {
+export const GET = orSilence(async (request: Request, { params }: { params: Promise<{ id: string }> }) => {
   if (await signInStep()) return new Response(null, { status: 401 });
   const picture = await store.areaPicture((await params).id);
   if (!picture) return new Response(null, { status: 404 });
@@ -14,4 +15,4 @@ export async function GET(request: Request, { params }: { params: Promise<{ id: 
       "Cache-Control": isCurrent ? "private, max-age=31536000, immutable" : "no-store",
     },
   });
-}
+});
