@@ -216,6 +216,27 @@ test("while the service is silent every page offers the way out, and comes back 
   });
 });
 
+test("a page that fails as it refreshes by itself comes back, with what was being written", async () => {
+  const device = { withoutAccount: false };
+  const page = await (await startApp({ device, env: reach(cloud), errors: "ignore" })).open("/login");
+  const { id, email } = await cloud.signIn({ email: "fay@example.com" });
+  await signIn(page, email);
+  await heading(page, "Today");
+  await answersInput(page);
+  await page.keyboard.press("c");
+  const title = page.getByLabel("Task title");
+  await title.fill("Paint the boat");
+  for (let times = 0; times < 12; times++) cloud.failNext("GET /rest/v1/areas", { status: 540 });
+  await cloud.database.query(
+    "insert into areas (user_id, name, key, color) values ($1, 'Garden', 'GRD', '#70B192')",
+    [id],
+  );
+  await page.getByText("Something went wrong").waitFor();
+  await heading(page, "Today");
+  await expect.poll(() => title.inputValue()).toBe("Paint the boat");
+  await page.getByRole("link", { name: "Garden" }).waitFor();
+});
+
 test("any authenticator of an account lets in, one always stays, and with it the password changes and the account goes", async () => {
   const page = await app.open("/settings/account");
   const { email, secret } = await cloud.signIn({ email: "dan@example.com", code: "given" });

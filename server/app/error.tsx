@@ -1,6 +1,7 @@
 "use client";
 
 import { useEffect } from "react";
+import { useInPlaceOfPage } from "../../ui/shell/kept-text.ts";
 import { useTranslation } from "../../ui/shell/language.tsx";
 import { canRead } from "../../ui/shell/refresh.ts";
 import { signOut } from "../../ui/shell/sign-out.ts";
@@ -13,12 +14,17 @@ export default function FailedPage({ error, retry }: Failed) {
   const t = useTranslation();
   // The gate gives a sentence, the framework a number.
   const why = error.digest?.includes(" ") ? error.digest : null;
-  // A window that stands open overnight has its page again by the time that somebody looks at it.
+  useInPlaceOfPage();
+  // Most failures are over in a moment, and a window that stands open overnight has its page again in the morning.
   useEffect(() => {
-    if (!why) return;
-    const timer = setInterval(async () => (await canRead()) && retry(), 4000);
-    return () => clearInterval(timer);
-  }, [why, retry]);
+    const goOn = async () => (await canRead()) && retry();
+    const soon = setTimeout(goOn, 500);
+    const timer = setInterval(goOn, 4000);
+    return () => {
+      clearTimeout(soon);
+      clearInterval(timer);
+    };
+  }, [retry]);
   return (
     <div role="alert" className="grid h-full w-full place-content-center justify-items-center gap-3">
       <p>{t("Something went wrong")}</p>

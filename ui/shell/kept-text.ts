@@ -151,7 +151,23 @@ export function takeTexts(fields: string): string[] {
   return texts.filter((text) => text.trim());
 }
 
-/** Has the next page take what is written in a dialog when this one goes, such as after an update of the planner. */
+/** Whether an error is just taking the page's place. */
+let isReplaced = false;
+
+/** For what stands there until the page is back. */
+export function useInPlaceOfPage(): void {
+  useLayoutEffect(() => {
+    isReplaced = true;
+  }, []);
+  // In between, what stood there before is cleared away.
+  useEffect(() => {
+    isReplaced = false;
+  }, []);
+}
+
+/**
+ * Has the next page take what is written in a dialog when this one goes, such as after an update of the planner, or fails.
+ */
 export function useNextPage(key: string, now: () => unknown, kept = storage): void {
   const keep = useEffectEvent(() => {
     const left = now();
@@ -163,8 +179,9 @@ export function useNextPage(key: string, now: () => unknown, kept = storage): vo
     window.addEventListener("pagehide", onHide);
     return () => {
       window.removeEventListener("pagehide", onHide);
+      if (isReplaced) keep();
       // A page that was about to go may have stayed.
-      kept().removeItem(keyOf(key));
+      else kept().removeItem(keyOf(key));
     };
   }, [key, kept]);
 }
