@@ -113,6 +113,9 @@ test("the first date is taken out of the title, whatever stands around it", () =
     ["Friday 10:00 CT scan", "CT scan", "2026-03-06T10:00"],
     ["Kolacja o 19:00 +3 osoby", "Kolacja +3 osoby", "2026-03-04T19:00"],
     ["Friday 10:00 call EST", "call EST", "2026-03-06T10:00"],
+    // In Warsaw.
+    ["Launch 2026-03-05T10:00Z", "Launch", "2026-03-05T11:00"],
+    ["Jutro 10:00 lis i gęś", "lis i gęś", "2026-03-05T10:00"],
     ["Friday 14:00 day trip", "day trip", "2026-03-06T14:00"],
     ["Friday 14:00 S3 migration", "S3 migration", "2026-03-06T14:00"],
     ["Dinner at 19:00 - 2 people", "Dinner - 2 people", "2026-03-04T19:00"],

@@ -182,7 +182,7 @@ const PHRASES: [polish: string, english: (phrase: string, said: Said) => string]
   ],
 
   [
-    `(?<date>\\d{1,2})(?:\\.|${NTH})? (?<month>${MONTH})(?:(?<= \\p{L}{3})\\.)?(?<year> \\d{4}(?:${YEAR_END})?)?(?:,? \\(?${WEEKDAY}\\)?(?!\\p{L}))?`,
+    `(?<!\\d:)(?<date>\\d{1,2})(?:\\.|${NTH})? (?<month>${MONTH})(?:(?<= \\p{L}{3})\\.)?(?<year> \\d{4}(?:${YEAR_END})?)?(?:,? \\(?${WEEKDAY}\\)?(?!\\p{L}))?`,
     (_, { date, month, year = "" }) => `${date} ${inEnglish(month)}${year.slice(0, 5)}`,
   ],
   [
