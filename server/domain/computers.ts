@@ -22,10 +22,11 @@ export const terminalsOn = (platform: string): readonly Terminal[] =>
 export const isTerminal = (setting: unknown): setting is string =>
   Object.values(TERMINALS).some((all) => all.some(({ value }) => value === setting));
 
-/** Any other setting opens the first. */
-export function terminalName(setting: string): string {
-  const terminals = terminalsOn("win32");
-  return (terminals.find(({ value }) => value === setting) ?? terminals[0]!).label;
+/** Any other setting opens the first. Where there is no choice, it is the system's own. */
+export function terminalName(setting: string, platform: string): string {
+  const terminals = terminalsOn(platform);
+  const chosen = terminals.find(({ value }) => value === setting) ?? terminals[0];
+  return chosen?.label ?? "the default terminal";
 }
 
 const ONLINE_MS = 120_000;

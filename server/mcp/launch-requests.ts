@@ -1,6 +1,6 @@
 import { setTimeout as wait } from "node:timers/promises";
 import { refusedStepUp } from "../account/codes.ts";
-import { cloudOrigin } from "../account/service.ts";
+import { cloudOrigin, hasHost } from "../account/service.ts";
 import { deviceIdFor, offeredDevice, runsHere } from "../agents/this-device.ts";
 import { AGENT_LABEL } from "../domain/agents.ts";
 import { deviceOnline } from "../domain/computers.ts";
@@ -18,8 +18,7 @@ export async function launchComputer(task: Task, agent: Agent, named?: string): 
   const pinned = list.find(({ id }) => id === pinnedId);
   if (named !== undefined) {
     const picked = pickComputer(named, list);
-    if (picked.id === hereId) return null;
-    if (!pinnedId || pinnedId === picked.id) return picked;
+    if (!pinnedId || pinnedId === picked.id) return picked.id === hereId ? null : picked;
     refuse(
       `${task.key} runs on ${pinned?.name ?? "another computer"} only. Ask that one, or the user picks another computer in its details.`,
     );
@@ -63,7 +62,10 @@ export async function requestLaunch(
   if (remoteStart === "off") {
     return `${name} refuses sessions asked for from elsewhere. The user starts ${key} there, or changes that in Tavrenly on ${name} (Settings → General). Tell the user; don't ask again.`;
   }
-  const needsCode = `${name} takes sessions from elsewhere only with the user's two-factor code, which you can't give. The user starts ${key} there with Start, or at ${cloudTaskLink(task)} with their code; to let you ask, they switch its Two-factor code off in Tavrenly on ${name} (Settings → General). Give the user that link; don't ask again.`;
+  const [orAtLink, tell] = hasHost()
+    ? [`, or at ${cloudTaskLink(task)} with their code`, "Give the user that link"]
+    : ["", "Tell the user"];
+  const needsCode = `${name} takes sessions from elsewhere only with the user's two-factor code, which you can't give. The user starts ${key} there with Start${orAtLink}; to let you ask, they switch its Two-factor code off in Tavrenly on ${name} (Settings → General). ${tell}; don't ask again.`;
   if (computer.remoteCode) return needsCode;
 
   let request: LaunchRequest;

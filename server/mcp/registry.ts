@@ -71,8 +71,8 @@ export function addTools(server: McpServer, tools: readonly McpTool[]): void {
       whileAwaited(mcpReq, (gone) => answer(tool, input, gone)),
     );
   }
-  // The hosted service's callers all have one name here.
-  if (MODE !== "web") {
+  // Callers with one token can give two calls one number. Only a launched session has a token of its own.
+  if (sessionCaller()) {
     server.server.setNotificationHandler("notifications/cancelled", ({ params }) =>
       breakOff(params.requestId),
     );

@@ -1,13 +1,16 @@
 import { expect, onTestFinished, test, vi } from "vitest";
+import { putStandInsFirst } from "../../../platform/stand-ins.testing.ts";
 import { updateDevice } from "../../device/config.ts";
 import { publishNoteDisplays } from "../../device/note-displays.ts";
 import { issueSessionToken } from "../../device/tokens.ts";
 import { deviceOf } from "../../domain/records.testing.ts";
 import type { Device, FolderRequest, LaunchRequest } from "../../domain/types.ts";
 import { approvalItems } from "../../sessions/approvals.ts";
+import { inAccount } from "../../store/both-stores.testing.ts";
 import { store } from "../../store/facade.ts";
 import { connectAgent, startDay } from "../agent.testing.ts";
 
+const cloud = inAccount();
 const account = vi.hoisted(() => ({ computers: null as { list: Device[]; hereId: string } | null }));
 
 vi.mock("../computers.ts", async (original) => {
@@ -56,7 +59,10 @@ test("without an account an agent asks this computer's user", async () => {
   expect(await call("set_folder", { folder, area: "dev", computer: "de" })).toBe(
     `Asked the user to use ${folder} for the area Dev's workspace on this computer: Tavrenly shows it in its window, and sets it once they allow it (within 30 minutes). Tell the user to look at Tavrenly; don't ask again.`,
   );
-  expect(await call("start_session", { task: "DEV-1", agent: "codex", where: "cloud" })).toMatch(
+  const inCloud = { task: "DEV-1", agent: "codex", where: "cloud" };
+  await expectRefusals([["start_session", inCloud, "codex wasn't found on this computer."]]);
+  putStandInsFirst("agents");
+  expect(await call("start_session", inCloud)).toMatch(
     /^Asked the user to allow DEV-1 with Codex \(cloud\): .* Cloud sessions can't report back/,
   );
   const task = (await store.getTask("DEV-1"))!;
@@ -105,17 +111,28 @@ test("another computer is asked for a session as its own settings say", async ()
     expect(await start()).toContain(answer);
   }
   create.mockRejectedValueOnce(new Error("new row violates Row-Level Security"));
-  expect(await start()).toMatch(/only with the user's two-factor code.*\/inbox\?task=DEV-1 with their code/);
+  expect(await start()).toMatch(/only with the user's two-factor code.* there with Start; .*Tell the user;/);
+  vi.stubEnv("OMBRISK_CLOUD_ORIGIN", "https://planner.test");
   create.mockClear();
   signIn({ remoteCode: true });
-  expect(await start()).toMatch(/^Laptop takes sessions from elsewhere only with the user's two-factor code/);
+  expect(await start()).toMatch(
+    /^Laptop takes .* with Start, or at https:\/\/planner\.test\/inbox\?task=DEV-1 with their code;/,
+  );
   signIn({ remoteStart: "off" });
   expect(await start()).toMatch(/^Laptop refuses sessions/);
   expect(create).not.toHaveBeenCalled();
 
   const task = (await store.getTask("DEV-1"))!;
-  const pinned = vi.spyOn(store, "getTask").mockResolvedValue({ ...task, deviceId: "gone" });
+  const pinned = vi.spyOn(store, "getTask").mockResolvedValue({ ...task, deviceId: "l-1" });
   onTestFinished(() => pinned.mockRestore());
+  await expectRefusals([
+    [
+      "start_session",
+      { task: "DEV-1", computer: "desk" },
+      "DEV-1 runs on Laptop only. Ask that one, or the user picks another computer in its details.",
+    ],
+  ]);
+  pinned.mockResolvedValue({ ...task, deviceId: "gone" });
   await expectRefusals([
     [
       "start_session",
@@ -167,6 +184,15 @@ test("the user's computers are listed with what their agents have, and asked for
     /^Asked Laptop to use D:\\code for the area Dev's workspace\. .*\(up to a day\); Laptop hasn't been online/,
   );
   expect(create.mock.calls).toMatchObject([[{ deviceId: "l-1", folder: "D:\\code", via: "agent" }]]);
+});
+
+test("an account without two-factor sign-in doesn't know this computer, which is listed all the same", async () => {
+  await cloud.begin({ email: "ada@example.com" });
+  updateDevice({ name: "Desk" });
+  const { call } = await connectAgent();
+  expect(await call("list_computers")).toMatch(
+    /^Desk · Windows · this computer · Tavrenly \S+\n- Set up two-factor sign-in in Settings/,
+  );
 });
 
 test("a task's note is queued on a display, and its delivery can be followed", async () => {

@@ -1,4 +1,6 @@
 import { z } from "zod";
+import { computerAccessProblem } from "../../account/connection.ts";
+import { thisDevice } from "../../agents/this-device.ts";
 import { AGENT_LABEL, AGENTS, APP_LABEL } from "../../domain/agents.ts";
 import { deviceOnline, platformName } from "../../domain/computers.ts";
 import type {
@@ -27,33 +29,38 @@ export const listComputers = defineTool({
   input: {},
   async handler() {
     const { list, hereId, withoutAccount } = await userComputers();
-    if (list.length === 0) {
+    // The account may not know this one yet: it lets nobody control computers without two-factor sign-in.
+    const computers = MODE === "desktop" && hereId === null ? [await thisDevice(), ...list] : list;
+    if (computers.length === 0) {
       return "None of the user's computers is signed in to Tavrenly yet. Sessions run on a computer with the Tavrenly desktop app.";
     }
+    const askedHere =
+      (await computerAccessProblem()) ??
+      "Sessions you ask for here wait for the user to allow them in Tavrenly on this computer.";
     return [
       ...(withoutAccount ? ["Without an account there's only this computer."] : []),
-      ...list.map((device) => computerText(device, device.id === hereId)),
+      ...computers.map((device) => computerText(device, device.id === (hereId ?? "") ? askedHere : null)),
     ].join("\n\n");
   },
 });
 
 const REMOTE_START: Record<RemoteStart, string> = { off: "Refuse", ask: "Ask me", auto: "Start" };
 
-function computerText(device: Device, isHere: boolean): string {
+/** `askedHere` says of this computer what becomes of sessions that are asked for. */
+function computerText(device: Device, askedHere: string | null): string {
   const { id, name, platform, isDefault, appVersion, remoteStart, remoteCode, checkedAt, agents } = device;
   const head = joined([
     id ? `${name} (id ${id})` : name,
     platformName(platform),
-    isHere ? "this computer" : seenText(device),
+    askedHere ? "this computer" : seenText(device),
     isDefault && "default",
     appVersion && `Tavrenly ${appVersion}`,
   ]);
   const code = remoteCode ? "with a two-factor code" : "without a code";
   const lines = [
-    isHere
-      ? "Sessions you ask for here wait for the user to allow them in Tavrenly on this computer."
-      : askedText(device),
-    ...(isHere ? [] : [`From elsewhere: ${REMOTE_START[remoteStart]}, ${code}.`]),
+    ...(askedHere
+      ? [askedHere]
+      : [askedText(device), `From elsewhere: ${REMOTE_START[remoteStart]}, ${code}.`]),
     ...(checkedAt
       ? AGENTS.map((agent) => agentToolsLine(agent, agents[agent]))
       : ["Hasn't looked for Claude Code and Codex yet."]),

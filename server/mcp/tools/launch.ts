@@ -3,7 +3,9 @@ import { AGENT_LABEL, SURFACE_LABEL, SURFACES } from "../../domain/agents.ts";
 import { LIVE_STATUSES } from "../../domain/sessions.ts";
 import { MODE } from "../../process/mode.ts";
 import { askForChanges, askToStart } from "../../sessions/approvals.ts";
+import { installProblem } from "../../sessions/launch.ts";
 import { changesProblem } from "../../sessions/lifecycle.ts";
+import { plannedSurface } from "../../sessions/place.ts";
 import { store } from "../../store/facade.ts";
 import { agentField, taskKeyField } from "../fields.ts";
 import { cloudTaskLink, launchComputer, requestLaunch } from "../launch-requests.ts";
@@ -44,6 +46,8 @@ export const startSession = defineTool({
     const computer = await launchComputer(task, agent, input.computer);
     if (computer) return requestLaunch(task, agent, surface, computer);
 
+    const missing = installProblem(agent, surface ?? plannedSurface(task, agent));
+    if (missing) refuse(missing);
     const approval = await askToStart(task, { agent, surface, from: "agent" });
     if (!approval) refuse(`${key} can't run on this computer.`);
     const place = SURFACE_LABEL[approval.surface].toLowerCase();
@@ -78,11 +82,11 @@ export const requestChanges = defineTool({
     }
     const changes = input.changes.trim();
     if (!changes) refuse("Write what should change.");
+    const problem = await changesProblem(session, MODE === "web" ? "remote" : "here");
+    if (problem) refuse(problem);
     if (MODE === "web") {
       return `Sending changes reopens the agent's session on the computer it ran on, so the user sends them themselves: with Request changes on ${key} in Tavrenly, or at ${cloudTaskLink(task)} with a two-factor code. Give the user that link and the changes to paste; don't ask again.`;
     }
-    const problem = await changesProblem(session);
-    if (problem) refuse(problem);
     const approval = await askForChanges(session, task, changes);
     if (!approval) refuse(`${key} can't run on this computer.`);
     return `Asked the user to allow sending the changes to ${AGENT_LABEL[approval.agent]} for ${key}: Tavrenly shows the request in its window and a notification. Once they allow it (within 10 minutes), session ${session.id} reopens in a new terminal and the task is in progress again. Tell the user to look at Tavrenly; don't ask again.`;

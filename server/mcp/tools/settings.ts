@@ -49,7 +49,7 @@ async function computerLines(): Promise<string[]> {
   const { terminal, remoteStart, remoteCode } = await activeDevice();
   const code = remoteCode ? ", asked with a two-factor code" : ", asked without a two-factor code";
   return [
-    `Sessions on this computer open in: ${terminalName(terminal)} · Claude Code command: ${agentCommandFor("claude")} · Codex command: ${agentCommandFor("codex")}`,
+    `Sessions on this computer open in: ${terminalName(terminal, process.platform)} · Claude Code command: ${agentCommandFor("claude")} · Codex command: ${agentCommandFor("codex")}`,
     `Sessions asked for over MCP wait for the user to allow them in Tavrenly. Requests from the web app or another computer: ${REMOTE_START[remoteStart]}${remoteStart === "off" ? "" : code}.`,
     `MCP address: ${mcpUrl()}`,
   ];

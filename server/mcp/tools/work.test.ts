@@ -239,3 +239,22 @@ test("a question waits for its answer", async () => {
     /^✗ .* too many questions/,
   );
 });
+
+test("agents that share the user's token give their calls the same numbers, and each breaks off its own", async () => {
+  const { key, sessionId } = await atWork();
+  const [hasty, patient] = [await connectAgent({ modern: false }), await connectAgent({ modern: false })];
+  const broken = new AbortController();
+  const given = { name: "ask_user", arguments: { task: key, question: "Oil?" } };
+  const lost = hasty.client.callTool(given, { signal: broken.signal });
+  const awaited = patient.call("ask_user", { task: key, question: "Gas?" });
+  const gas = await vi.waitFor(async () => {
+    const asks = await store.listAsks({ sessionIds: [sessionId], status: ["pending"] });
+    expect(asks).toHaveLength(2);
+    return asks.find(({ text }) => text === "Gas?")!;
+  });
+  broken.abort();
+  await expect(lost).rejects.toThrow();
+  await hasty.call("get_task", { task: key });
+  await passOnAnswer((await store.getSession(sessionId))!, await store.answerAsk(gas.id, "Yes"));
+  expect(await awaited).toBe("The user answered:\nYes");
+});

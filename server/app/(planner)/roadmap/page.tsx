@@ -45,7 +45,9 @@ export default async function RoadmapPage({ searchParams }: { searchParams: Quer
         selectedId: selected?.id ?? null,
         items,
         terminal:
-          MODE === "desktop" ? terminalName(deviceConfig().terminal) : t("a terminal on your computer"),
+          MODE === "desktop"
+            ? t(terminalName(deviceConfig().terminal, process.platform))
+            : t("a terminal on your computer"),
         waiting: sessions.filter(({ status }) => status === "finished").length,
         ctx: await taskContext(items.map(({ task }) => task)),
       })}
