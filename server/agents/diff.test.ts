@@ -12,7 +12,7 @@ import {
 } from "node:fs";
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { readPatch } from "../device/diffs.ts";
 import { isPrivate } from "../device/private.testing.ts";
 import { noteStart, takeDiff } from "./diff.ts";
@@ -208,6 +208,23 @@ function setTraps(ran: string): void {
   chmodSync(join(data, "hooks/post-index-change"), 0o755);
   for (const [name, value] of Object.entries(settings)) git("config", name, value);
 }
+
+test("a folder that git refuses to read has no diff, rather than one in which every file is new", async () => {
+  onTestFinished(() => void vi.unstubAllEnvs());
+  vi.spyOn(console, "error").mockReturnValue();
+  git("init", "-q");
+  write("file", "text");
+  commit("Start");
+  // As on a drive that another computer wrote.
+  vi.stubEnv("GIT_TEST_ASSUME_DIFFERENT_OWNER", "1");
+  await noteStart(ID, folder);
+  expect(await takeDiff(ID)).toBeNull();
+  vi.stubEnv("GIT_TEST_ASSUME_DIFFERENT_OWNER", "");
+  await noteStart(ID, folder);
+  expect(await takeDiff(ID)).toMatchObject({ files: [] });
+  vi.stubEnv("GIT_TEST_ASSUME_DIFFERENT_OWNER", "1");
+  expect(await takeDiff(ID)).toBeNull();
+});
 
 test.each(["repository", "linked worktree"])(
   "no program that a %s names is run to compare it",

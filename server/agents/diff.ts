@@ -33,8 +33,15 @@ const LONGEST_SHOWN = 262_144;
 /** Windows takes no command with many more paths. */
 const MOST_LEFT_OUT = 100;
 
-const headOf = async (folder: string) =>
-  (await askGit(folder, "rev-parse", "--verify", "-q", "HEAD"))?.trim() || null;
+/** Null before the first commit. Git also fails where it doesn't trust the folder's owner. */
+async function headOf(folder: string): Promise<string | null> {
+  try {
+    return (await git(folder, ["rev-parse", "--verify", "-q", "HEAD"])).output.trim() || null;
+  } catch (failure) {
+    if ((failure as Error).cause === 1) return null;
+    throw failure;
+  }
+}
 
 /**
  * Notes how a session finds its folder, before its agent is started. Only the first start counts: what the session

@@ -238,7 +238,8 @@ export async function outputOf(
   child.stdin.end();
   const code = await exitCode(child, timeout);
   if (bytes > most) return { output, cut: true };
-  if (code !== 0) throw new Error(`${command.program} ended with ${code}. ${problem}`.trim());
+  if (code !== 0)
+    throw new Error(`${command.program} ended with ${code}. ${problem}`.trim(), { cause: code });
   return { output, cut: false };
 }
 

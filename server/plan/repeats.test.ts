@@ -75,3 +75,11 @@ test("a task is done together with its next occurrence, or not at all", async ()
   });
   expect(await store.getTask(id)).toMatchObject({ status: "done", repeat: null });
 });
+
+test("a task was done on the day when it was first set to done, or made so", async () => {
+  const { id, completedAt } = await store.createTask({ title: "Call", status: "done" });
+  expect(completedAt).toBe("2026-03-05T10:00:00");
+  vi.setSystemTime(new Date("2026-03-09T12:00:00"));
+  expect(await saveTasks(new Map([[id, { status: "done", title: "Call Ann" }]]))).toMatchObject({ done: [] });
+  expect(await store.getTask(id)).toMatchObject({ title: "Call Ann", status: "done", completedAt });
+});

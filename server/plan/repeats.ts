@@ -36,8 +36,11 @@ export const saveTasks = (
     const writes: Write[] = [];
     for (const task of await store.listTasks({ ids: [...changes.keys()] })) {
       const change = changes.get(task.id)!;
-      const patch = typeof change === "function" ? change(task) : change;
-      const isFinished = task.status !== "done" && patch.status === "done";
+      const wanted = typeof change === "function" ? change(task) : change;
+      const wasDone = task.status === "done" && wanted.status === "done";
+      // Done once more, a task of last week would count as today's work.
+      const patch = wasDone ? { ...wanted, status: undefined } : wanted;
+      const isFinished = patch.status === "done";
       if (isFinished) done.push(task.id);
       const after = isFinished && nextOccurrence({ ...task, ...given(patch) }, subtasks);
       if (after) next.push(after);

@@ -26,11 +26,7 @@ test("an agent opens in a terminal with all it needs, and nothing of the server"
   if (!result.ok) throw new Error(result.error);
   const { session } = result;
   expect(result.message).toBe(`Started ${key} in a new terminal`);
-  expect(session).toMatchObject({
-    status: "starting",
-    agent: "claude",
-    branch: `agent/${key.toLowerCase()}`,
-  });
+  expect(session).toMatchObject({ status: "starting", agent: "claude", branch: null });
   expect(await computer.events(session.id)).toEqual([
     "started: Opened Claude Code in a terminal on Desk co: you started it here. Waiting for the agent to check in.",
   ]);

@@ -141,7 +141,8 @@ async function start(taskId: number, options: LaunchOptions): Promise<LaunchResu
     surface,
     folder,
     deviceId,
-    branch: `agent/${key.toLowerCase()}`,
+    // Only there are agents told to make one.
+    branch: surface === "cloud" ? `agent/${key.toLowerCase()}` : null,
     cliSessionId: agent === "claude" && surface === "terminal" ? randomUUID() : null,
   });
   return launchSession({ session, task, folder, codexEnv, reason: REASON_TEXT[options.reason] });

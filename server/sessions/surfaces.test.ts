@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
-import { join } from "node:path";
-import { beforeEach, expect, test } from "vitest";
+import { delimiter, join } from "node:path";
+import { beforeEach, expect, test, vi } from "vitest";
 import { checkThisDevice } from "../agents/tools.ts";
 import { updateDevice } from "../device/config.ts";
 import type { Agent, Surface } from "../domain/types.ts";
@@ -8,6 +8,7 @@ import type { TaskInput } from "../store/contract.ts";
 import { store } from "../store/facade.ts";
 import { agentsComputer } from "./agents-computer.testing.ts";
 import { startSession } from "./launch.ts";
+import { closeSession } from "./lifecycle.ts";
 import { cloudPrompt } from "./material.ts";
 import { resumeSession } from "./resume.ts";
 
@@ -73,6 +74,17 @@ test("Codex cloud takes a task of a repository into its project's environment, o
     ]);
   expect((await computer.start("codex")).args).toEqual(["cloud", "exec", "--env", "web", "-"]);
 
+  const path = process.env.PATH;
+  const isClosed = join(computer.folder, "closed");
+  const slow = computer.program("slow/codex", `until [ -e '${isClosed}' ]; do sleep 0.05; done; echo ${url}`);
+  vi.stubEnv("PATH", [join(slow, ".."), path].join(delimiter));
+  const closed = await start("codex", "cloud");
+  await closeSession(closed.session.id);
+  computer.write("closed", "");
+  await expect.poll(() => store.getSession(closed.session.id)).toMatchObject({ status: "closed", url });
+  expect((await computer.events(closed.session.id)).at(-1)).toBe("closed: You closed the session");
+  vi.stubEnv("PATH", path);
+
   // A link alone is no success.
   computer.write("codex-cloud.json", { output: url, error: "Trying\nNo such environment\n", code: 1 });
   const failed = await start("codex", "cloud");
@@ -94,7 +106,11 @@ test("Claude Code on the web gets the task through a terminal", async () => {
   expect(result).toMatchObject({
     ok: true,
     message: `Sending ${task.key} to Claude Code on the web. The terminal shows its link.`,
-    session: { status: "running", url: "https://claude.ai/code" },
+    session: {
+      status: "running",
+      url: "https://claude.ai/code",
+      branch: `agent/${task.key.toLowerCase()}`,
+    },
   });
   const { args, env } = await computer.start("claude");
   expect(args).toEqual([

@@ -5,6 +5,7 @@ import { deviceConfig } from "../device/config.ts";
 import { issueSessionToken } from "../device/tokens.ts";
 import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL, desktopStartText, NO_CLOUD } from "../domain/agents.ts";
 import { nowStamp } from "../domain/dates.ts";
+import { isLiveSession } from "../domain/sessions.ts";
 import { cut, safeText } from "../domain/text.ts";
 import type { Agent, Session, Task } from "../domain/types.ts";
 import { store, together } from "../store/facade.ts";
@@ -97,6 +98,12 @@ async function sendToCodexCloud(sessionId: string, task: Task, folder: string, e
     { cwd: folder, input: cloudPrompt(task), timeout: 120_000 },
   );
   const url = CODEX_TASK_LINK.exec(stdout)?.[0];
+  const session = await store.getSession(sessionId);
+  if (!session || !isLiveSession(session)) {
+    // The user closed it meanwhile, but may want to look at what goes on there all the same.
+    if (session && url) await store.updateSession(sessionId, { url });
+    return;
+  }
   if (code === 0 && url) {
     const text = `Codex cloud took it on in the ${safeText(environment, 100)} environment`;
     await together(

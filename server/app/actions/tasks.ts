@@ -87,8 +87,7 @@ export async function updateTaskAction(
     patch = began ? joined(given, began, now) : given;
     const problem = patchProblem(patch);
     if (problem) throw new Error(problem);
-    // Done once more, a task of last week would count as today's work.
-    return patch.status === "done" && now.status === "done" ? { ...patch, status: undefined } : patch;
+    return patch;
   };
   let next: Task | undefined;
   try {

@@ -83,7 +83,8 @@ export function newTask(input: TaskInput, project: Project | null): Columns {
     deviceId: agent === "human" ? null : input.deviceId,
     modelSettings: checkedModelSelection(input.modelSettings),
   };
-  return { ...pickColumns(given, GIVEN), created_at: stamp, updated_at: stamp };
+  const completed_at = given.status === "done" ? stamp : null;
+  return { ...pickColumns(given, GIVEN), created_at: stamp, updated_at: stamp, completed_at };
 }
 
 /** Nothing where the patch changes nothing that is stored with the task. */
