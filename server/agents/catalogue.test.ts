@@ -23,7 +23,7 @@ const print = (...lines) => lines.forEach((line) => console.log(typeof line === 
 require("node:readline").createInterface(process.stdin).on("line", (line) => {
   require("node:fs").appendFileSync(${JSON.stringify(`${files.folder}/heard`)}, line + "\\n");
   (${answer})(JSON.parse(line));
-});`,
+}).on("close", () => require("node:fs").writeFileSync(${JSON.stringify(`${files.folder}/ended`)}, ""));`,
   );
   chmodSync(path, 0o700);
   return `"${path}"`;
@@ -31,7 +31,7 @@ require("node:readline").createInterface(process.stdin).on("line", (line) => {
 
 const heard = () => readFileSync(`${files.folder}/heard`, "utf8").trim().split("\n");
 
-test("Claude Code's answer is found among what else it prints, and nothing of the question stays", async () => {
+test("Claude Code's answer is found among what else it prints, and it ends by itself", async () => {
   const claude = tool(`({ request_id }) => print({ type: "system" }, "{ broken", "[1]",
     { type: "control_response", response: { request_id: "other", response: {} } },
     { type: "control_response", response: { request_id, response: { models: [{ value: "opus", displayName: "Opus" }] } } })`);
@@ -40,6 +40,7 @@ test("Claude Code's answer is found among what else it prints, and nothing of th
     models: [{ id: "opus", name: "Opus" }],
   });
   expect(readdirSync(files.folder).filter((name) => name.startsWith("tavrenly-models"))).toEqual([]);
+  expect(readdirSync(files.folder)).toContain("ended");
 });
 
 test("Codex is asked for page after page, but not for ever", async () => {

@@ -1,6 +1,7 @@
 import { mkdtemp, rm, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as pause } from "node:timers/promises";
 import { readJson, recordOf } from "../domain/json.ts";
 import { catalogFromAgent } from "../domain/models.ts";
 import type { Agent, AgentCatalog } from "../domain/types.ts";
@@ -99,6 +100,7 @@ async function converse(line: string, folder: string, talk: Talk): Promise<Answe
   const fail = () => finish(null);
   const timer = setTimeout(fail, TIMEOUT);
   child.on("error", fail).on("close", fail);
+  const closed = new Promise((resolve) => child.once("close", () => resolve(true)));
   child.stdin.on("error", fail);
   child.stderr.resume();
 
@@ -118,6 +120,8 @@ async function converse(line: string, folder: string, talk: Talk): Promise<Answe
     return await promise;
   } finally {
     clearTimeout(timer);
-    endTree(child);
+    child.stdin.end();
+    // Claude Code deletes what it keeps of a running program only when it ends by itself.
+    if (!(await Promise.race([closed, pause(1000, false)]))) endTree(child);
   }
 }

@@ -127,12 +127,21 @@ test("Codex's configuration stays private and where the user keeps it, and one t
     expect(statSync(path).mode & 0o777).toBe(0o600);
   }
 
-  const inOneLine = "mcp_servers = { other = {} }\n";
-  files.write("codex/config.toml", inOneLine);
-  expect(await connectAgent("codex")).toMatchObject({ ok: false });
+  const full = [
+    "mcp_servers = { other = {} }\n",
+    'mcp_servers.tavrenly.url = "x"\n',
+    'a = 1\n[mcp_servers]\n# Mine\n"tavrenly" = { url = "x" }\n',
+    '[mcp_servers]\nother.url = "y"\ntavrenly.url = "x"\n',
+  ];
+  for (const text of full) {
+    files.write("codex/config.toml", text);
+    expect(await connectAgent("codex")).toMatchObject({ ok: false });
+    expect(readFileSync(file, "utf8")).toBe(text);
+  }
+  files.write("codex/config.toml", '[mcp_servers]\nother.url = "y"\n[tools]\ntavrenly = 1\n');
+  expect(await connectAgent("codex")).toMatchObject({ ok: true });
   updateDevice({ ownerToken: 'a"b' });
   expect(await connectAgent("codex")).toMatchObject({ ok: false });
-  expect(readFileSync(file, "utf8")).toBe(inOneLine);
 });
 
 test("with an account agents get its address and no token, and are told how to sign in when no terminal opens", async () => {

@@ -110,6 +110,11 @@ function connectCodex(toCloud: boolean): ActionResult {
       if (/^[ \t]*mcp_servers[ \t]*=/m.test(text.split(/^\[/m, 1)[0]!)) {
         throw new Error("it has all its MCP servers in one line, where no other can be added.");
       }
+      if (hasEntryElsewhere(text)) {
+        throw new Error(
+          "it has Tavrenly's server among other settings. Delete it there, then connect again.",
+        );
+      }
       if (text) copyFileSync(file, `${file}.tavrenly-backup`);
       return withTable(text, table);
     });
@@ -121,6 +126,17 @@ function connectCodex(toCloud: boolean): ActionResult {
 }
 
 const OURS = new RegExp(`^[ \\t]*\\[mcp_servers\\.(["']?)(?:${MCP_NAME}|${OLD_MCP_NAME})\\1[.\\]]`);
+
+const KEY = `[ \\t]*(["']?)${MCP_NAME}\\1[ \\t]*[.=]`;
+const IN_TABLE = new RegExp(`^${KEY}`, "m");
+const BEFORE_TABLES = new RegExp(`^[ \\t]*mcp_servers[ \\t]*\\.${KEY}`, "m");
+
+/** Whether the planner's server is written in a line of its own or key by key: Codex refuses a table beside that. */
+function hasEntryElsewhere(text: string): boolean {
+  const [start = "", ...tables] = partsOf(text);
+  const servers = tables.filter((table) => /^[ \t]*\[[ \t]*mcp_servers[ \t]*\]/.test(table));
+  return BEFORE_TABLES.test(start) || servers.some((table) => IN_TABLE.test(table));
+}
 
 /** The tables, and between them the blank lines and comments right above the next one: they go with what they stand above. */
 function partsOf(text: string): string[] {

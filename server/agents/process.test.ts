@@ -38,6 +38,9 @@ test("other programs get the user's environment without the server's and npm's",
     __NEXT_PRIVATE_ORIGIN: "x",
     CLAUDECODE: "1",
     npm_config_cache: "x",
+    npm_lifecycle_event: "start",
+    npm_config_registry: "https://packages.example",
+    npm_config_https_proxy: "http://proxy.example",
     INIT_CWD: "/planner",
     NPM_TOKEN: "the user's",
     EDITOR: "vi",
@@ -46,7 +49,7 @@ test("other programs get the user's environment without the server's and npm's",
   for (const [name, value] of Object.entries(given)) vi.stubEnv(name, value);
   const env = agentEnv();
   const passed = Object.keys(given).filter((name) => name in env);
-  expect(passed).toEqual(["NPM_TOKEN", "EDITOR", "PATH"]);
+  expect(passed).toEqual(["npm_config_registry", "npm_config_https_proxy", "NPM_TOKEN", "EDITOR", "PATH"]);
   expect(env.PATH).toBe("/usr/bin:/home/me/node_modules/.bin");
 });
 

@@ -24,8 +24,9 @@ export const HOST_SESSION_VARS: readonly string[] = [
 
 const SERVERS_OWN =
   /^(PORT|HOSTNAME|NODE_ENV|ELECTRON_RUN_AS_NODE|(OMBRISK|SUPABASE|NEXT|__NEXT)_.*|TURBOPACK.*)$/i;
-/** In the case npm writes them: NPM_TOKEN is the user's. */
-const NPMS_OWN = /^(npm_.*|NODE|INIT_CWD)$/;
+/** In the case npm writes them: NPM_TOKEN is the user's, as is a registry or a proxy among npm's settings. */
+const NPMS_OWN =
+  /^(npm_(?!config_).*|npm_config_(cache|global_prefix|globalconfig|init_module|local_prefix|node_gyp|npm_version|prefix|user_agent|userconfig)|NODE|INIT_CWD)$/;
 const NPMS_FOLDER = /[\\/](node_modules[\\/]\.bin|node-gyp-bin)[\\/]?$/;
 
 /** The user's environment for other programs, without what this server and `npm start` put into it. */

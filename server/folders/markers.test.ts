@@ -5,7 +5,7 @@ import { expect, test, vi } from "vitest";
 import { slashed } from "../agents/agent-files.testing.ts";
 import type { Area, Project } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
-import { markAll, markedAround, readMarker, writeMarker } from "./markers.ts";
+import { markAll, markedAround, readMarker, unmarked, writeMarker } from "./markers.ts";
 
 // The plan of an account, the only one whose ids other computers know.
 vi.mock(import("../account/connection.ts"), async (original) => ({
@@ -87,6 +87,21 @@ test("adding the missing markers counts those written and tells why one couldn't
     `[ombrisk] couldn't write tavrenly.md in ${long}: ${problem}`,
   );
   expect(readMarker(named)).toEqual({ project: shop, area: AREA });
+});
+
+test("of two projects in one folder either may be named", async () => {
+  const folder = newFolder();
+  const projects = [PROJECT, { id: "22222222-2222-4333-8444-555555555555", name: "Blog" }];
+  vi.spyOn(store, "listProjects").mockResolvedValue(projects.map((one) => ({ ...one, folder }) as Project));
+  vi.spyOn(store, "listAreas").mockResolvedValue([]);
+  expect((await unmarked()).projects).toHaveLength(2);
+  for (const project of projects) {
+    writeMarker(folder, "project", project);
+    expect((await unmarked()).projects).toEqual([]);
+  }
+  // It was linked elsewhere since.
+  writeMarker(folder, "project", AREA);
+  expect((await unmarked()).projects).toHaveLength(2);
 });
 
 test("markers are found in a folder, in those in it and beside it, but not all over the home folder", async () => {

@@ -123,16 +123,21 @@ async function mark(kind: "project" | "area", record: Linked): Promise<string | 
 export const markProject = (project: Linked) => mark("project", project);
 export const markArea = (area: Linked) => mark("area", area);
 
-/** The projects and areas with a folder here whose marker doesn't name them. */
+/** The projects and areas with a folder here whose marker names neither them nor another one in that folder. */
 export async function unmarked(): Promise<{ projects: Project[]; areas: Area[] }> {
   if (!(await marksFolders())) return { projects: [], areas: [] };
-  const isUnmarked = (kind: "project" | "area", { id, folder }: Linked) =>
-    folder && !folderProblem(folder) && readMarker(folder)?.[kind]?.id !== id.toLowerCase();
   const [projects, areas] = await Promise.all([store.listProjects(), store.listAreas()]);
-  return {
-    projects: projects.filter((project) => isUnmarked("project", project)),
-    areas: areas.filter((area) => isUnmarked("area", area)),
-  };
+  const linked = [...projects, ...areas].flatMap(({ folder }) => folder ?? []);
+  // A look into a network drive that is away would hold everybody up.
+  const inReach = new Set(await withinReach(linked));
+  const without = <Record extends Linked>(kind: "project" | "area", records: Record[]): Record[] =>
+    records.filter(({ folder }) => {
+      if (!folder || !inReach.has(folder) || folderProblem(folder)) return false;
+      const marked = readMarker(folder)?.[kind]?.id;
+      const named = records.filter(({ id }) => id.toLowerCase() === marked);
+      return !named.some((other) => other.folder && keyOf(other.folder) === keyOf(folder));
+    });
+  return { projects: without("project", projects), areas: without("area", areas) };
 }
 
 /** Adds the markers that are missing: how many it wrote, and the first reason why one couldn't be. */
