@@ -56,7 +56,8 @@ async function alone(program: string[]): Promise<number> {
     "unshare",
     [
       ...["--net", "--pid", "--mount-proc", "--fork", "--kill-child", ...asRoot],
-      ...["sh", "-c", 'ip link set lo up && exec "$@"', "sh", process.execPath, ...program],
+      // The shell stays, to clear away what ended without a parent: agents would count that as running.
+      ...["sh", "-c", 'ip link set lo up && "$@"; exit $?', "sh", process.execPath, ...program],
     ],
     { stdio: "inherit", env: env as unknown as NodeJS.ProcessEnv },
   );

@@ -117,6 +117,12 @@ export const isStart = ({ kind }: Pick<SessionEvent, "kind">) => STARTS.includes
 export const isAttached = (events: readonly SessionEvent[]) =>
   events.findLast((event) => isStart(event) || event.kind === "attached")?.kind === "attached";
 
+const ENDS: readonly string[] = ["finished", "done", "closed", "ended"] satisfies EventKind[];
+
+/** Whether the session was resumed after its end, and hasn't ended since. */
+export const isOpenAgain = (events: readonly SessionEvent[]) =>
+  events.findLast(({ kind }) => kind === "resumed" || ENDS.includes(kind))?.kind === "resumed";
+
 /** Whether the session's agent was last opened in a terminal. */
 export function isInTerminal(
   { surface }: Pick<Session, "surface">,

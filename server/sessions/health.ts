@@ -20,6 +20,7 @@ import { passOnAnswers, withdrawLostHolds } from "./asks.ts";
 import { type Found, findCodexTurns, type Observation } from "./codex-turns.ts";
 import { closeCutOff } from "./lifecycle.ts";
 import { lookAtAgents } from "./living.ts";
+import { mayAsk, reopenedSessions } from "./open-again.ts";
 import { restingConversations } from "./outside.ts";
 import { type HookSignal, recordSignal } from "./signals.ts";
 
@@ -49,7 +50,8 @@ export async function checkSessions(): Promise<boolean> {
   if (MODE !== "desktop") return false;
   await closeCutOff();
   const live = await store.listSessions({ status: LIVE_STATUSES });
-  const sessions = live.filter(({ surface, deviceId }) => surface !== "cloud" && runsHere(deviceId));
+  const here = live.filter(({ surface, deviceId }) => surface !== "cloud" && runsHere(deviceId));
+  const sessions = [...here, ...(await reopenedSessions(live))];
   if (sessions.length === 0) return false;
   const ids = sessions.map(({ id }) => id);
   await withdrawLostHolds(ids);
@@ -101,15 +103,17 @@ async function followAttached(sessions: readonly Session[]): Promise<void> {
 /** What was read may have changed while transcripts were searched: a session that went on is left for next time. */
 async function check(before: Session, start: number, found: Found | undefined): Promise<void> {
   const session = await store.getSession(before.id);
-  if (!session || !isLiveSession(session) || session.cliSessionId !== before.cliSessionId) return;
+  if (!session || session.cliSessionId !== before.cliSessionId || !(await mayAsk(session))) return;
   const events = await store.sessionEvents(session.id);
   if (startedAt(session, events) !== start) return;
 
   if (found && !session.cliSessionId) {
     await store.updateSession(session.id, { cliSessionId: found.conversation });
   }
-  const notice = noticeFor(session, events, found?.observation ?? null);
+  const isLive = isLiveSession(session);
+  const notice = isLive ? noticeFor(session, events, found?.observation ?? null) : null;
   if (notice) await store.addSessionEvent(session.id, notice.kind, notice.text);
+  if (!isLive && !attentionOf(events)) return;
   const unheard = notice || isAttached(events) ? null : unheardSignal(session, events, found);
   if (unheard) await recordSignal({ sessionId: session.id, hookedId: session.id, ...unheard });
 }

@@ -21,6 +21,7 @@ import { withdrawAsks } from "./asks.ts";
 import { inLaunchQueue, type LaunchResult, refuse, refuseIf, succeeded } from "./launch.ts";
 import { changesSurfaceProblem, reopenProblem } from "./place.ts";
 import { reopenForChanges } from "./resume.ts";
+import { awaitConnection } from "./signals.ts";
 
 /** What an agent hands back with its work. */
 export type HandBack = Pick<
@@ -240,28 +241,32 @@ async function sendChanges(sessionId: string, changes: string): Promise<LaunchRe
   const { taskId, status, finishedAt, endedAt } = session;
   const report = await store.latestSessionReport(sessionId);
   const reportId = report?.id ?? (await store.createReport(emptyReport(session)));
-  let message: string;
-  try {
-    await store.setReportChanges(reportId, changes, nowStamp());
-    await store.updateSession(sessionId, { status: "running", finishedAt: null, endedAt: null });
-    message = await reopenForChanges(sessionId);
-  } catch (failure) {
-    await store.updateSession(sessionId, { status, finishedAt, endedAt });
-    if (report) await store.setReportChanges(reportId, report.changes, report.changesAt);
-    else await store.deleteReport(reportId);
-    throw failure;
-  }
+  const message = await awaitConnection(sessionId, async () => {
+    let opened: string;
+    try {
+      await store.setReportChanges(reportId, changes, nowStamp());
+      await store.updateSession(sessionId, { status: "running", finishedAt: null, endedAt: null });
+      opened = await reopenForChanges(sessionId);
+    } catch (failure) {
+      await store.updateSession(sessionId, { status, finishedAt, endedAt });
+      if (report) await store.setReportChanges(reportId, report.changes, report.changesAt);
+      else await store.deleteReport(reportId);
+      throw failure;
+    }
+    await store.addSessionEvent(sessionId, "changes_requested", requestText(changes));
+    return opened;
+  });
 
-  const shown = isAnswers(changes) ? changes.slice(ANSWERS_HEADING.length).trim() : changes;
-  const brief = shown.length > 140 ? `${cut(shown, 140).trimEnd()}…` : shown;
-  const event = isAnswers(changes)
-    ? `You answered its questions: ${brief}`
-    : `You asked for changes: ${brief}`;
-  await store.addSessionEvent(sessionId, "changes_requested", event);
   // A quick agent may have handed the task back again by now.
   const isBack = (await store.getSession(sessionId))?.status === "finished";
   if (!isBack) await store.updateTask(taskId, { status: "progress" });
   return succeeded(session, message);
+}
+
+function requestText(changes: string): string {
+  const shown = isAnswers(changes) ? changes.slice(ANSWERS_HEADING.length).trim() : changes;
+  const brief = shown.length > 140 ? `${cut(shown, 140).trimEnd()}…` : shown;
+  return isAnswers(changes) ? `You answered its questions: ${brief}` : `You asked for changes: ${brief}`;
 }
 
 /** For a session that handed back without a report: the changes need one to be written on. */

@@ -3,13 +3,13 @@ import { conversationFolder } from "../agents/conversations.ts";
 import { isOpenInCodex, type OpenConversation, openInClaude } from "../agents/open-conversations.ts";
 import { attentionOf, isInTerminal, isNeutralEvent, isStart, QUIET_MS } from "../domain/attention.ts";
 import { momentOf } from "../domain/dates.ts";
-import { isLiveSession } from "../domain/sessions.ts";
 import type { Session, SessionEvent } from "../domain/types.ts";
 import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
 import { holdsPermission } from "./asks.ts";
+import { mayAsk } from "./open-again.ts";
 import { attachedConversations } from "./outside.ts";
-import { noteAgentActivity, noteEnded, recordSignal } from "./signals.ts";
+import { hasConnected, noteAgentActivity, noteEnded, recordSignal } from "./signals.ts";
 
 // An agent whose program was killed, or ended while no planner ran, tells nobody.
 
@@ -41,8 +41,9 @@ export async function lookAtAgents(
 function mayJudge(session: Session, events: readonly SessionEvent[], now: number): boolean {
   const start = events.findLastIndex(isStart);
   const startedAt = momentOf(events[start]?.at ?? session.startedAt);
-  const isHeard = session.cliSessionId && events.slice(start + 1).some(({ kind }) => kind !== "setup");
-  return Boolean(isHeard) && now - startedAt >= QUIET_MS && isInTerminal(session, events);
+  const isHeard = hasConnected(session.id) || events.slice(start + 1).some(({ kind }) => kind !== "setup");
+  const isKnown = session.cliSessionId !== null && isInTerminal(session, events);
+  return isHeard && isKnown && now - startedAt >= QUIET_MS;
 }
 
 async function lookAt(sessions: readonly Session[]): Promise<void> {
@@ -52,7 +53,7 @@ async function lookAt(sessions: readonly Session[]): Promise<void> {
     // It may have gone on meanwhile, or have been opened anew.
     const session = await store.getSession(id);
     const events = await store.sessionEvents(id);
-    if (!session?.cliSessionId || !isLiveSession(session) || !mayJudge(session, events, asked)) continue;
+    if (!session?.cliSessionId || !(await mayAsk(session)) || !mayJudge(session, events, asked)) continue;
     if (session.agent === "codex") {
       if ((await isOpenInCodex(session.cliSessionId)) === false) await end(session);
     } else if (open) {
@@ -114,7 +115,7 @@ export async function followToNext(sessionId: string): Promise<void> {
   for (let looks = 0; looks < 5; looks++) {
     await setTimeout(500);
     const session = await store.getSession(sessionId);
-    const open = session && isLiveSession(session) ? await openInClaude() : null;
+    const open = session && (await mayAsk(session)) ? await openInClaude() : null;
     const own = open && (await ownIn(open, session!));
     if (!own) return;
     await goOnWith(session!, own);

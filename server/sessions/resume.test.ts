@@ -1,5 +1,6 @@
 import { join } from "node:path";
-import { beforeEach, expect, test, vi } from "vitest";
+import Database from "better-sqlite3";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { Surface } from "../domain/types.ts";
 import type { SessionInput } from "../store/contract.ts";
 import { store } from "../store/facade.ts";
@@ -60,6 +61,37 @@ test("an agent whose terminal never let it begin starts on the task anew", async
   await store.addSessionEvent(id, "picked_up", "Claude Code read the task over MCP");
   await resumeSession(id, null, true);
   expect((await computer.start("claude", 2)).args.slice(-2)).toEqual(["--resume", cliSessionId]);
+});
+
+test("a conversation that Codex still has open is opened in no second terminal", async () => {
+  const file = computer.write(`codex/thread-writer-locks/${CONVERSATION}.lock`, "");
+  const { id } = await newSession({ status: "running", cliSessionId: CONVERSATION });
+  const lock = new Database(file);
+  lock.exec("BEGIN EXCLUSIVE");
+  expect(await resumeSession(id, null, true)).toEqual({
+    ok: false,
+    error: "Codex still has this conversation open. Go on in its terminal, or close that first.",
+  });
+  lock.close();
+  expect(await resumeSession(id, null, true)).toMatchObject({ message: "Reopened in a new terminal" });
+});
+
+test("work goes on in a new conversation when Claude Code has deleted the old one, unless it was handed back", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date("2026-03-05T10:00:00") });
+  onTestFinished(() => void vi.useRealTimers());
+  const given = { agent: "claude", cliSessionId: CONVERSATION } as const;
+  const [open, back] = [await newSession(given), await newSession({ ...given, status: "finished" })];
+  for (const { id } of [open, back]) await store.addSessionEvent(id, "picked_up", "Read");
+  vi.setSystemTime(new Date("2026-04-03T10:00:00"));
+  expect(await resumeSession(open.id)).toMatchObject({ session: { cliSessionId: CONVERSATION } });
+  vi.setSystemTime(new Date("2026-04-04T12:00:00"));
+  expect(await resumeSession(open.id, null, true)).toMatchObject({
+    session: { cliSessionId: expect.not.stringMatching(CONVERSATION) },
+  });
+  expect(await resumeSession(back.id)).toEqual({
+    ok: false,
+    error: "Claude Code has deleted this conversation.",
+  });
 });
 
 test("a session that can't go on there stays as it was", async () => {

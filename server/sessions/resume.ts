@@ -1,5 +1,6 @@
 import { activeDevice, computerAccessProblem } from "../account/connection.ts";
 import { conversationFolder } from "../agents/conversations.ts";
+import { isOpenInCodex } from "../agents/open-conversations.ts";
 import { openUrl } from "../agents/process.ts";
 import { runsHere } from "../agents/this-device.ts";
 import { cliCommand } from "../agents/tools.ts";
@@ -13,7 +14,7 @@ import { isNeutralEvent, reopenedText } from "../domain/attention.ts";
 import { momentOf } from "../domain/dates.ts";
 import { isLiveSession } from "../domain/sessions.ts";
 import { safeText } from "../domain/text.ts";
-import type { Agent, Session, SessionEvent, Surface, Task } from "../domain/types.ts";
+import type { Agent, EventKind, Session, SessionEvent, Surface, Task } from "../domain/types.ts";
 import { MODE } from "../process/mode.ts";
 import type { SessionPatch } from "../store/contract.ts";
 import { store } from "../store/facade.ts";
@@ -28,6 +29,7 @@ import {
   succeeded,
 } from "./launch.ts";
 import { launchMaterial } from "./material.ts";
+import { isHandedBack } from "./open-again.ts";
 import {
   asksForTrust,
   plannedFolder,
@@ -37,7 +39,7 @@ import {
   trustAhead,
   withTrustHint,
 } from "./place.ts";
-import { awaitConnection } from "./signals.ts";
+import { awaitConnection, knowsTask } from "./signals.ts";
 import { CLOUD_PAGE, isCodexTaskLink } from "./surfaces.ts";
 import { keepConversation } from "./telemetry.ts";
 import { openTerminal } from "./terminal.ts";
@@ -90,12 +92,15 @@ async function resume(sessionId: string, target: Surface | null, reopen: boolean
   const isPulled = session.surface === "cloud" && target === "terminal";
   const surface = isPulled ? "cloud" : (target ?? session.surface);
   refuseIf(await agentProblem(session, task, surface));
+  const isElsewhere = surface === "terminal" && (await mayBeOpen(session));
 
   if (!isOwn) trustAhead(session.agent, folder);
   const hint = surface !== "desktop" && asksForTrust(session.agent, folder);
-  const isElsewhere = surface === "terminal" && (await mayBeOpen(session));
-  const text = await OPEN[surface]({ session, task, folder });
-  await store.addSessionEvent(sessionId, "resumed", text);
+  const text = await awaitConnection(sessionId, async () => {
+    const text = await OPEN[surface]({ session, task, folder });
+    await store.addSessionEvent(sessionId, "resumed", text);
+    return text;
+  });
   // Closing the session had taken its task back.
   if (surface === "terminal" && session.status === "closed" && task.status === "todo") {
     await store.updateTask(task.id, { status: "progress" });
@@ -105,9 +110,13 @@ async function resume(sessionId: string, target: Surface | null, reopen: boolean
 
 const ONE_PLACE = "If its earlier terminal is still open, go on there, or close it first.";
 
-/** Codex goes on with a conversation in one place only. Who has handed work back tells no more of its end. */
+/** Codex goes on with a conversation in one place only: a second terminal would cut the first one off. */
 async function mayBeOpen({ id, agent, cliSessionId }: Session): Promise<boolean> {
   if (agent !== "codex" || !cliSessionId) return false;
+  const isOpen = await isOpenInCodex(cliSessionId);
+  if (isOpen) refuse("Codex still has this conversation open. Go on in its terminal, or close that first.");
+  if (isOpen === false) return false;
+  // Who has handed work back tells no more of its end.
   const events = await store.sessionEvents(id);
   return events.findLast(({ kind }) => !isNeutralEvent(kind))?.kind !== "ended";
 }
@@ -228,14 +237,13 @@ async function openAgain(
   const { id, agent, status, endedAt, cliSessionId } = session;
   const title = safeText(`${task.key} · ${AGENT_LABEL[agent]}`, 60);
   const asks = await store.listAsks({ sessionIds: [id], status: ["pending"] });
+  const known = kind === "changes" || (await goesOn(session)) ? session : { ...session, cliSessionId: null };
   let problem: string | null;
   try {
     const scripts = sessionFolder(id);
     const token = issueSessionToken(id, task.id);
-    const known = (await hasBegun(session)) ? session : { ...session, cliSessionId: null };
     const material = await launchMaterial({ scripts, session: known, task, kind, token, folder });
     await store.updateSession(id, changed(material.conversation));
-    awaitConnection(id);
     problem = await openTerminal({ scripts, folder, title, token, ...material });
   } catch (failure) {
     problem = errorText(failure);
@@ -249,11 +257,31 @@ async function openAgain(
   for (const ask of asks) await withdrawAsk(ask.id).catch(() => {});
 }
 
+/** Claude Code deletes conversations in which nothing happened for so long. */
+const KEPT_MS = 30 * 24 * 3_600_000;
+
+/** What also happens to a session whose agent doesn't work. */
+const NO_WORK: readonly string[] = [
+  "resumed",
+  "connected",
+  "setup",
+  "ended",
+  "closed",
+  "done",
+] satisfies EventKind[];
+
 /**
  * Whether there is a conversation to go on with. Claude Code is given the id of its own before it begins one, and never
  * does in a terminal that didn't open or was closed at its first question.
  */
-async function hasBegun({ id, agent, cliSessionId }: Session): Promise<boolean> {
-  if (agent !== "claude" || (await conversationFolder(agent, cliSessionId))) return true;
-  return (await store.sessionEvents(id)).some(({ kind }) => kind === "picked_up" || kind === "attached");
+async function goesOn(session: Session): Promise<boolean> {
+  const { id, agent, cliSessionId } = session;
+  if (agent !== "claude" || !cliSessionId || (await conversationFolder(agent, cliSessionId))) return true;
+  const events = await store.sessionEvents(id);
+  if (!knowsTask(events)) return false;
+  const worked = events.findLast(({ kind }) => !NO_WORK.includes(kind))!;
+  if (Date.now() - momentOf(worked.at) < KEPT_MS) return true;
+  // In a new conversation it would do its work again.
+  if (isHandedBack(session)) refuse("Claude Code has deleted this conversation.");
+  return false;
 }

@@ -28,18 +28,25 @@ test("the program that an agent runs in is kept once, until it changes", async (
 test("an agent that is resumed waits as soon as it connects, if it knows its task", async () => {
   freshStart();
   const id = await newSession();
-  const connected = async () => {
-    awaitConnection(id);
-    await noteClient(id, "codex", "1.0");
-    return (await store.sessionEvents(id)).at(-1)?.kind;
+  const kinds: EventKind[] = [];
+  /** It connects before its launch has told what it is for, and uses a tool. */
+  const connected = async (kind: EventKind, text: string, then: EventKind[] = []) => {
+    let used = Promise.resolve();
+    await awaitConnection(id, async () => {
+      await noteClient(id, "codex", "1.0");
+      if (kind === "changes_requested") used = noteAgentActivity(id);
+      await store.addSessionEvent(id, kind, text);
+    });
+    await used;
+    kinds.push(kind, ...then);
+    await expect.poll(async () => (await store.sessionEvents(id)).map((event) => event.kind)).toEqual(kinds);
   };
-  expect(await connected()).toBe("connected");
-  await store.addSessionEvent(id, "picked_up", "Read");
-  expect(await connected()).toBe("picked_up");
-  await store.addSessionEvent(id, "resumed", "Reopened in a terminal");
-  expect(await connected()).toBe("waiting");
-  await store.addSessionEvent(id, "changes_requested", "Blue");
-  expect(await connected()).toBe("changes_requested");
+  await connected("started", "Opened", ["connected"]);
+  await connected("picked_up", "Read");
+  await connected("resumed", "Reopened in a terminal", ["waiting"]);
+  await connected("changes_requested", "Blue");
+  await expect(awaitConnection(id, () => Promise.reject(new Error("No terminal")))).rejects.toThrow();
+  await noteClient(id, "codex", "1.0");
 });
 
 test("an agent at work no longer waits for the user, but its question does", async () => {

@@ -2,6 +2,7 @@ import { toolAhead } from "../agents/conversations.ts";
 import { issueEvent, sessionIssue } from "../agents/issues.ts";
 import { deviceConfig, updateDevice } from "../device/config.ts";
 import { isUuid } from "../device/random-id.ts";
+import { forgetSessionFiles } from "../device/session-files.ts";
 import { revokeSessionTokens } from "../device/tokens.ts";
 import { AGENT_LABEL } from "../domain/agents.ts";
 import { attentionOf, checkedIn, permissionThereText } from "../domain/attention.ts";
@@ -24,6 +25,7 @@ import {
   withdrawAsk,
   withdrawAsks,
 } from "./asks.ts";
+import { isHandedBack, mayAsk } from "./open-again.ts";
 import { keepConversation } from "./telemetry.ts";
 
 /** The program through which each session's agent was last heard. Some name it with every request. */
@@ -31,8 +33,17 @@ const clients = processWide("session-clients", () => new Map<string, string>());
 
 const MOST_CLIENTS = 20;
 
+/** The sessions whose agents are being opened again, until their events tell of it. */
+const launches = processWide("session-launches", () => new Map<string, Promise<void>>());
+
 /** Keeps which program a session's agent runs in, as the program names itself. */
 export async function noteClient(sessionId: string, name: unknown, version: unknown): Promise<void> {
+  const launch = launches.get(sessionId);
+  if (launch) {
+    // The agent needn't wait: Codex begins its first turn without a server that takes a second to answer.
+    launch.then(() => noteClient(sessionId, name, version)).catch(() => {});
+    return;
+  }
   const client = `${oneLine(name, 80)} ${oneLine(version, 40)}`.trim();
   if (!client || clients.get(sessionId) === client) return;
   clients.set(sessionId, client);
@@ -49,15 +60,34 @@ export async function noteClient(sessionId: string, name: unknown, version: unkn
   }
 }
 
-/** An agent that is resumed tells nothing before its user writes to it, but that it connects. */
-export function awaitConnection(sessionId: string): void {
+/**
+ * An agent that is resumed tells nothing before its user writes to it, but that it connects. A quick one does so while
+ * its terminal still opens: that counts, and its first tool runs, once `launch` has told of the resumption, or failed.
+ */
+export async function awaitConnection<Result>(
+  sessionId: string,
+  launch: () => Promise<Result>,
+): Promise<Result> {
+  const { promise, resolve } = Promise.withResolvers<void>();
+  launches.set(sessionId, promise);
   clients.delete(sessionId);
   delegating.delete(sessionId);
+  try {
+    return await launch();
+  } finally {
+    launches.delete(sessionId);
+    resolve();
+  }
 }
 
+/** Whether the agent has connected since it was opened last, as far as this server knows. */
+export const hasConnected = (sessionId: string) => clients.has(sessionId);
+
 /** An agent that uses its tools no longer waits for the user. Its questions still do. */
-export const noteAgentActivity = (sessionId: string): Promise<void> =>
-  inTurn("signals", sessionId, () => goOn(sessionId));
+export async function noteAgentActivity(sessionId: string): Promise<void> {
+  await launches.get(sessionId);
+  await inTurn("signals", sessionId, () => goOn(sessionId));
+}
 
 async function goOn(sessionId: string): Promise<void> {
   noteTurn(sessionId, false);
@@ -91,7 +121,7 @@ export async function hookSession(
   conversation?: unknown,
 ): Promise<Session | null> {
   const session = sessionId === hookedId ? await store.getSession(sessionId) : null;
-  if (!session || !isLiveSession(session)) return null;
+  if (!session || !(await mayAsk(session))) return null;
   if (session.agent === "claude") await follow(session, conversation);
   return session;
 }
@@ -116,7 +146,7 @@ async function record({ sessionId, hookedId, kind, payload }: HookSignal): Promi
   const session = sessionId === hookedId ? await store.getSession(sessionId) : null;
   if (!session) return;
   if (session.agent === "claude" || kind === "start") await follow(session, payload.session_id);
-  if (!isLiveSession(session)) return;
+  if (!(await mayAsk(session))) return;
   // Codex has each conversation named in another one, which tells of its turn too.
   if (kind === "turn" && payload["thread-id"] !== session.cliSessionId) return;
   if (SHOW_CODEX_HOOKS.includes(kind)) noteCodexHooks(session);
@@ -125,6 +155,9 @@ async function record({ sessionId, hookedId, kind, payload }: HookSignal): Promi
   if (kind === "prompt" && delegating.has(sessionId)) return goOn(sessionId);
   if (kind === "prompt" && (await asksAlready(session))) return noteTurn(sessionId, false);
   if (ENDS_TURN.includes(kind)) await withdrawAsks(sessionId, "permission");
+  // Who has handed the work back only needs its user for what it asks.
+  const isBack = isHandedBack(session);
+  if (isBack && (kind === "prompt" || kind === "failure")) return goOn(sessionId);
   const agent = AGENT_LABEL[session.agent];
   switch (kind) {
     case "start":
@@ -155,7 +188,7 @@ async function record({ sessionId, hookedId, kind, payload }: HookSignal): Promi
       const attention = attentionOf(await store.sessionEvents(sessionId))?.kind;
       const isSettled = kind !== "notify" && (attention === "permission" || attention === "input");
       // Claude Code tells of one permission twice.
-      if (!attention || isSettled) {
+      if (isSettled || (!attention && !(isBack && notice[0] === "waiting"))) {
         await store.addSessionEvent(sessionId, ...notice);
       }
     }
@@ -188,7 +221,7 @@ async function follow({ id, cliSessionId }: Session, conversation: unknown): Pro
 }
 
 /** A conversation that goes on in a new terminal has read its task before: it needn't check in again. */
-function knowsTask(events: readonly SessionEvent[]): boolean {
+export function knowsTask(events: readonly SessionEvent[]): boolean {
   const asked = events.findLastIndex(({ kind }) => kind === "changes_requested");
   return events.slice(asked + 1).some(({ kind }) => kind === "picked_up" || kind === "attached");
 }
@@ -266,13 +299,18 @@ export const noteOwnQuestion = ({ id, agent }: Session, question: string): Promi
 /** The agent's program has ended, or its terminal is gone. What ends is told once; the task stays as it is. */
 export const noteEnded = (sessionId: string, hookedId: string): Promise<void> =>
   inTurn("signals", sessionId, async () => {
-    const session = await hookSession(sessionId, hookedId);
+    const session = sessionId === hookedId ? await store.getSession(sessionId) : null;
     if (!session) return;
-    await together(
-      ["updateSession", sessionId, { status: "closed", endedAt: nowStamp() }],
-      ["addSessionEvent", sessionId, "ended", `${AGENT_LABEL[session.agent]} ended its session`],
-    );
+    const isBack = isHandedBack(session);
+    if (await mayAsk(session)) {
+      await together(
+        ["updateSession", sessionId, { ...(!isBack && { status: "closed" }), endedAt: nowStamp() }],
+        ["addSessionEvent", sessionId, "ended", `${AGENT_LABEL[session.agent]} ended its session`],
+      );
+    }
     revokeSessionTokens([sessionId]);
+    // Its files are only kept for work that goes on: they can hold keys of the user's.
+    if (isBack) forgetSessionFiles([sessionId]);
     // Nobody waits for the answers any more, and the session may be resumed.
     await withdrawAsks(sessionId);
   });

@@ -49,6 +49,11 @@ export class Terminal {
     tmux("send-keys", "-t", this.#id, ...keys);
   }
 
+  /** Ends whatever runs in it at once, so that it tells nobody. */
+  kill(): void {
+    process.kill(-Number(tmux("display-message", "-p", "-t", this.#id, "#{pane_pid}")), "SIGKILL");
+  }
+
   /** Writes to the agent. What arrives in one go with its Enter would count as pasted. */
   async write(text: string): Promise<void> {
     tmux("send-keys", "-t", this.#id, "-l", text);

@@ -164,9 +164,22 @@ await act("is sent changes", app.actions.requestChangesAction(painting, "Make it
 terminal = await Terminal.next();
 await check("reads them", heard("Make it red."));
 await check("hands the task back again", paint.isBack);
-await act("is resumed", app.actions.resumeSessionAction(painting), isClaude ? "" : "close it first");
+if (!isClaude) {
+  const { error } = await app.actions.resumeSessionAction(painting);
+  await check("isn't opened in two terminals", () => error?.includes("close that first") || error, 0);
+  await terminal.write("/exit");
+  await setTimeout(2000);
+}
+await act("is resumed", app.actions.resumeSessionAction(painting));
 terminal = await Terminal.next();
 await check("shows what was said before", shows("Handed back."));
+await terminal.write("Scrub it.");
+await check("asks for a permission though it handed the task back", asksFor("permission", "three.txt"));
+await act("is allowed that as well", answer("allow"));
+await check("does so", shows("Scrubbed."));
+await terminal.write("/exit");
+await check("leaves no files behind", () => !existsSync(join(folder, "data/sessions", painting)));
+await check("stays handed back", paint.isBack, 0);
 
 const wash = await newTask("Wash the yard");
 await act("starts on another task", app.actions.startSessionAction(wash.taskId, agent));
@@ -187,11 +200,18 @@ if (isClaude) {
 }
 await terminal.write("/exit");
 await check("ends", wash.isOver);
+const other = await newTask("Wash the car");
+await act("starts on a third task", app.actions.startSessionAction(other.taskId, agent));
+terminal = await Terminal.next();
+await check("waits there too", other.waits);
+terminal.kill();
+
 const { id: washing, cliSessionId } = await wash.session();
 await act("is resumed after its end", app.actions.resumeSessionAction(washing));
 terminal = await Terminal.next();
 await check("waits as before", wash.waits);
 await setTimeout(QUIET_MS + 15_000);
+await check("has ended there when it was killed", other.isOver);
 await check("may do so in silence", wash.waits, 0);
 
 await terminal.write("/clear");

@@ -11,6 +11,7 @@ import { askedHere, passOnAnswer, withdrawAsk } from "../../sessions/asks.ts";
 import { attachOutsideSession, type OutsideSession } from "../../sessions/attach.ts";
 import { type LaunchResult, startSession } from "../../sessions/launch.ts";
 import { changesProblem, closeSession, finishTask, requestChanges } from "../../sessions/lifecycle.ts";
+import { mayAsk } from "../../sessions/open-again.ts";
 import { plannedFolder } from "../../sessions/place.ts";
 import { resumeSession } from "../../sessions/resume.ts";
 import { store } from "../../store/facade.ts";
@@ -172,7 +173,7 @@ export async function answerAskAction(askId: string, answer: string, typedCode =
   }
   if (!text) return refuse("Write your answer.");
   const session = await store.getSession(ask.sessionId);
-  if (!session || !isLiveSession(session)) {
+  if (!session || !(await mayAsk(session))) {
     return refreshAndAnswer(refuse("That session isn't running any more."));
   }
   const isHere = await askedHere(ask);

@@ -12,6 +12,7 @@ import { processWide } from "../../process/process-wide.ts";
 import { oncePerRequest } from "../../process/request.ts";
 import { approvalItems, pendingApprovals } from "../../sessions/approvals.ts";
 import { askedHere } from "../../sessions/asks.ts";
+import { reopenedSessions } from "../../sessions/open-again.ts";
 import { store } from "../../store/facade.ts";
 import { pagePlan } from "./page-plan.ts";
 
@@ -130,16 +131,26 @@ function keepLast(owner: string, last: Last): void {
 
 /** What the state takes from the store: only what there is a session, request or approval for. */
 async function readRecords(requests: readonly LaunchRequest[]) {
-  const sessions = await store.listSessions({ status: ["finished", ...LIVE_STATUSES] });
+  const [sessions, pending] = await Promise.all([
+    store.listSessions({ status: ["finished", ...LIVE_STATUSES] }),
+    store.listAsks({ status: ["pending"] }),
+  ]);
   const live = sessions.filter(isLiveSession);
   const finished = sessions.filter((session) => !isLiveSession(session));
-  const liveIds = live.map(({ id }) => id);
-  const named = new Set([...sessions, ...requests, ...pendingApprovals()].map(({ taskId }) => taskId));
-  const [tasks, briefs, events, asks, devices] = await Promise.all([
+  const open = pending.filter(({ expiresAt }) => Date.parse(expiresAt) > Date.now());
+  const again = await reopenedSessions(
+    live,
+    open.map(({ sessionId }) => sessionId),
+  );
+  const atWork = [...live, ...again];
+  const ids = atWork.map(({ id }) => id);
+  const named = new Set(
+    [...sessions, ...atWork, ...requests, ...pendingApprovals()].map(({ taskId }) => taskId),
+  );
+  const [tasks, briefs, events, devices] = await Promise.all([
     named.size > 0 ? store.listTasks({ ids: [...named] }) : [],
     store.reportBriefs(finished.map(({ id }) => id)),
-    store.sessionEventsFor(liveIds),
-    store.listAsks({ sessionIds: liveIds, status: ["pending"] }),
+    store.sessionEventsFor(ids),
     requests.length > 0 ? pagePlan.devices() : [],
   ]);
   const byId = new Map(tasks.map((task) => [task.id, task]));
@@ -156,13 +167,15 @@ async function readRecords(requests: readonly LaunchRequest[]) {
       outcome: briefs.get(id)?.outcome ?? null,
       questions: briefs.get(id)?.questions ?? 0,
     })),
-    attention: live.flatMap(({ id, taskId, agent }) => {
+    attention: atWork.flatMap((session) => {
+      const { id, taskId, agent } = session;
       const event = attentionOf(events[id] ?? []);
-      if (!event) return [];
+      // That an agent waits is no news once it has handed its work back.
+      if (!event || (event.kind === "waiting" && again.includes(session))) return [];
       const { id: eventId, kind, text, at } = event;
       return [{ id, ...nameOf(taskId), eventId, kind, text, at, agent }];
     }),
-    asks,
+    asks: open.filter(({ sessionId }) => ids.includes(sessionId)),
     tasks,
     devices,
   };

@@ -1,11 +1,15 @@
+import { existsSync } from "node:fs";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { agentFiles } from "../../../agents/agent-files.testing.ts";
 import { deviceConfig, updateDevice } from "../../../device/config.ts";
+import { sessionFolder } from "../../../device/session-files.ts";
 import { issueSessionToken } from "../../../device/tokens.ts";
+import { finishTask } from "../../../sessions/lifecycle.ts";
 import { attachedConversations } from "../../../sessions/outside.ts";
 import { store } from "../../../store/facade.ts";
 import { freshStart } from "../../../store/fresh-start.testing.ts";
 import { answerAskAction, withdrawAskAction } from "../../actions/sessions.ts";
+import { appState } from "../../data/app-state.ts";
 import { POST as ended } from "./[id]/ended/route.ts";
 import { POST as permission } from "./[id]/permission/route.ts";
 import { POST as signal } from "./[id]/signal/route.ts";
@@ -136,6 +140,43 @@ test("a session ends with its agent's program, once, and not when the conversati
   expect((await store.getAsk(ask.id))?.status).toBe("withdrawn");
   expect(await store.getSession(id)).toMatchObject({ status: "closed", endedAt: expect.any(String) });
   expect(await events()).toEqual([["ended", "Claude Code ended its session"]]);
+});
+
+test("a session that was handed back is heard from its resumption to its end, for its permissions alone", async () => {
+  const { id, call, events, asked } = await atWork();
+  updateDevice({ remoteAnswers: true });
+  await finishTask((await store.getSession(id))!.taskId, { by: "agent" });
+  const use = { tool_name: "Bash", tool_input: { command: "ls" } };
+  expect(await call(permission, "", use)).toEqual([204, ""]);
+  expect(await store.listAsks()).toEqual([]);
+
+  await store.addSessionEvent(id, "resumed", "Reopened in a terminal");
+  const before = (await events()).length;
+  for (const kind of ["prompt", "stop"]) await call(signal, `kind=${kind}`);
+  await call(signal, "kind=notify", { notification_type: "idle_prompt" });
+  expect(await events()).toHaveLength(before);
+  const allowed = call(permission, "", use);
+  const ask = await asked();
+  expect(await appState()).toMatchObject({
+    waiting: [{ id }],
+    attention: [{ id, kind: "permission", text: "Bash: ls" }],
+    asks: [{ id: ask.id }],
+  });
+  expect(await answerAskAction(ask.id, "allow")).toMatchObject({ ok: true });
+  expect((await allowed)[1]).toContain('"behavior":"allow"');
+
+  // Refused in its terminal.
+  const refused = call(permission, "", use);
+  await asked();
+  await call(signal, "kind=stop");
+  expect(await refused).toEqual([204, ""]);
+  expect(await appState()).toMatchObject({ waiting: [{ id }], attention: [], asks: [] });
+
+  const files = sessionFolder(id);
+  await call(ended, "");
+  expect([existsSync(files), deviceConfig().sessionTokens]).toEqual([false, {}]);
+  expect((await store.getSession(id))?.status).toBe("finished");
+  expect((await events()).at(-1)?.[0]).toBe("ended");
 });
 
 test("a conversation that goes on in a new terminal takes its task up again", async () => {
