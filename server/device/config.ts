@@ -69,6 +69,8 @@ export type DeviceConfig = Bindings & {
   untold?: Untold[];
   /** Whether sessions or images were stored in the account while this computer had no id there. */
   storedWithoutId?: boolean;
+  /** Whether the local plan shares no images and diffs with an account's: earlier versions moved plans so. */
+  hasOwnFiles?: boolean;
   /** The sessions whose agents lost their access, by the plan they worked for: "local", or an account's user. */
   cutOff?: Record<string, string[] | undefined>;
 };
@@ -209,12 +211,19 @@ export function deviceFor(userId: string): DeviceConfig {
   return updateDevice((now) => {
     if (now.userId === userId) return null;
     if (now.userId === null) {
-      const endedTokens = Object.keys(now.sessionTokens);
-      const taken = { userId, deviceId: null, claimedSession: null, cloudConnectOffered: false };
-      return { ...taken, sessionTokens: {}, endedTokens, cutOff: withCutOff(now, "local") };
+      return {
+        userId,
+        deviceId: null,
+        claimedSession: null,
+        cloudConnectOffered: false,
+        hasOwnFiles: true,
+        sessionTokens: {},
+        endedTokens: Object.keys(now.sessionTokens),
+        cutOff: withCutOff(now, "local"),
+      };
     }
-    const { name, terminal, claudeCommand, codexCommand, trustFolders, remoteAnswers } = now;
-    const kept = { name, terminal, claudeCommand, codexCommand, trustFolders, remoteAnswers };
+    const { name, terminal, claudeCommand, codexCommand, trustFolders, remoteAnswers, hasOwnFiles } = now;
+    const kept = { name, terminal, claudeCommand, codexCommand, trustFolders, remoteAnswers, hasOwnFiles };
     const gone = Object.fromEntries(Object.keys(now).map((field) => [field, undefined]));
     // The other account's sessions are closed there once it is used again.
     return { ...gone, ...defaults(), ...kept, userId, cutOff: withCutOff(now, now.userId) };

@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { cutOffAgents } from "../account/cut-off.ts";
-import { deviceConfig, deviceFor } from "../device/config.ts";
+import { deviceConfig, deviceFor, updateDevice } from "../device/config.ts";
 import { issueSessionToken, principalFor } from "../device/tokens.ts";
 import { sessionOf, taskOf } from "../domain/records.testing.ts";
 import type { LaunchRequest, LaunchStatus, SessionReport } from "../domain/types.ts";
@@ -92,6 +92,9 @@ test("a session whose agent lost its access while another plan was in use is clo
   cutOffAgents();
   deviceFor("bob");
   issueSessionToken(resumed!, taskId);
+  await closeCutOff();
+  expect(await store.getSession(left!)).toMatchObject({ status: "running" });
+  updateDevice({ withoutAccount: true });
   await closeCutOff();
   expect(await store.getSession(left!)).toMatchObject({ status: "closed" });
   expect(await store.getSession(resumed!)).toMatchObject({ status: "running" });

@@ -1,4 +1,5 @@
 import { authState } from "../account/connection.ts";
+import { isNobodyIn, planOwner } from "../account/scope.ts";
 import { takeDiff } from "../agents/diff.ts";
 import { deviceConfig, updateDevice } from "../device/config.ts";
 import { cutOffSessions } from "../device/tokens.ts";
@@ -94,9 +95,10 @@ export async function closeSession(sessionId: string, why = "You closed the sess
 /** Closes the sessions of this plan whose agents lost their access while another one was in use here. */
 export async function closeCutOff(): Promise<void> {
   if (!deviceConfig().cutOff) return;
-  const plan = (await authState())?.user.id ?? "local";
-  const ids = deviceConfig().cutOff?.[plan] ?? [];
-  if (ids.length === 0) return;
+  const state = await authState();
+  const plan = isNobodyIn(state) ? null : planOwner(state);
+  const ids = plan && deviceConfig().cutOff?.[plan];
+  if (!ids) return;
   for (const id of ids) {
     // Somebody was quicker to resume it.
     const isBack = Object.values(deviceConfig().sessionTokens).some(({ sessionId }) => sessionId === id);

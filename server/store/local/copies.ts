@@ -7,7 +7,7 @@ import {
   keepForCopy,
   keepOnlyCopies,
 } from "../../device/bindings.ts";
-import type { Bindings } from "../../device/config.ts";
+import { type Bindings, deviceConfig } from "../../device/config.ts";
 import { removeFile, removeLeftovers } from "../../device/protected-files.ts";
 import type { DataCopy, DataSummary, Settings } from "../../domain/types.ts";
 import { LATER_TABLES, PLAN_TABLES, type PlanRows } from "../records/plan.ts";
@@ -162,6 +162,9 @@ export function deleteLocalCopy(id: string): void {
 
 /** Removes images and diffs that nothing names any more once these copies are gone. */
 function removeFilesOf(ids: string[]): void {
+  const { userId, hasOwnFiles } = deviceConfig();
+  // Nobody knows here what an account names.
+  if (userId && !hasOwnFiles) return;
   const others = readdirSync(folder()).filter((name) => IS_A_PLAN.test(name) && !ids.includes(name));
   const paths = (names: string[]) => names.map((name) => join(folder(), name));
   try {
