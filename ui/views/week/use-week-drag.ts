@@ -39,7 +39,7 @@ export function useWeekDrag({ tasks, save, scrollers, heads }: DragOptions): [We
       // An agent may change the task meanwhile.
       const gripNow = () => gripOn(latest.current.find(({ id }) => id === held.task.id) ?? held.task, held);
       let drop: Drop | null = null;
-      const scrollOn = scrollers.map(({ current }) => edgeScroller(current!, heads.current!, press, held));
+      const scrollOn = scrollers.map(({ current }) => edgeScroller(current!, heads.current!, held));
       startDrag(press, {
         cursor: held.mode === "move" ? "grabbing" : "ns-resize",
         onMove({ clientX: x, clientY: y }) {
@@ -72,10 +72,11 @@ const LAST = 12;
  * Scrolls a step at each move of the pointer once it lingers past the hours in sight, and on while it stays near that
  * edge. Short of it people aim at the first and the last of them, and on the way there they sweep over an edge.
  */
-function edgeScroller(element: HTMLElement, heads: HTMLElement, press: Press, { mode, origin }: Grip) {
+function edgeScroller(element: HTMLElement, heads: HTMLElement, { mode, origin }: Grip) {
   // What comes from the list beside the week comes in over an edge.
   let wasOverHours = origin !== null;
-  const trail = Array.from({ length: 6 }, () => ({ x: press.clientX, y: press.clientY }));
+  /** Where the pointer was at its last moves, at first nowhere near. */
+  const trail = Array.from({ length: 6 }, () => ({ x: Infinity, y: Infinity }));
   const scrolls = { up: false, down: false, left: false, right: false };
 
   return (x: number, y: number) => {
