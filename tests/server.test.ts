@@ -69,9 +69,14 @@ test("a request reaches the guard with its host and path as they were sent", asy
   ]);
 
   const manifest = await fetch(`${app.url}/manifest.webmanifest`);
-  const [icon] = (await manifest.json()).icons;
+  const text = await manifest.text();
+  expect(text).toMatch(/^{"name":"Tavrenly","short_name":"Tavrenly","start_url":"\/today",/);
+  const [icon] = JSON.parse(text).icons;
   expect((await fetch(new URL(icon.src, app.url))).headers.get("content-type")).toBe("image/png");
-  expect(manifest.headers.has("content-security-policy")).toBe(false);
+  expect(["cache-control", "content-security-policy"].map((name) => manifest.headers.get(name))).toEqual([
+    "public, max-age=0, must-revalidate",
+    null,
+  ]);
 });
 
 test("who isn't known is refused before a body has arrived", async () => {
