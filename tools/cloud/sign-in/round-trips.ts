@@ -16,8 +16,8 @@ export interface Mail {
   link: string;
 }
 
-/** A project sends browsers only to the addresses it was told. Any other silently leads to the site's own. */
-const KNOWN_ADDRESS = /^http:\/\/127\.0\.0\.1:\d+\/auth\/callback(\?|$)/;
+/** Where a planner on a computer waits for the browser. */
+const ON_A_COMPUTER = /^http:\/\/127\.0\.0\.1:\d+\/auth\/callback$/;
 
 export class RoundTrips {
   readonly mailbox: Mail[] = [];
@@ -49,7 +49,7 @@ export class RoundTrips {
   }
 
   back(traveller: Traveller | undefined, returnTo: string | null): Answer {
-    const address = new URL(returnTo && KNOWN_ADDRESS.test(returnTo) ? returnTo : this.site);
+    const address = new URL(returnTo && this.#knows(returnTo) ? returnTo : this.site);
     const code = randomBytes(16).toString("hex");
     if (traveller) this.#codes.set(code, traveller);
     const news = traveller
@@ -61,6 +61,12 @@ export class RoundTrips {
         };
     for (const [name, value] of Object.entries(news)) address.searchParams.set(name, value);
     return { status: 303, headers: { Location: address.href } };
+  }
+
+  /** A project sends browsers only to the addresses it was told. Any other silently leads to the site's own. */
+  #knows(returnTo: string): boolean {
+    const address = returnTo.replace(/\?.*/, "");
+    return ON_A_COMPUTER.test(address) || address === new URL("/auth/callback", this.site).href;
   }
 
   /** Whoever came back with this code, if it is the client that sent them. */

@@ -70,19 +70,24 @@ async function renewRefreshToken(tx: Transaction, sessionId: string) {
   ]);
 }
 
-/** The session that a refresh token belongs to, or null when a used one came back: then a thief may have it. */
+/** The session that a refresh token belongs to, or null when an old one came back: then a thief may have it. */
 export async function refreshSession(tx: Transaction, token: unknown): Promise<string | null> {
-  const { rows } = await tx.query<{ session_id: string; revoked: boolean; late: boolean }>(
-    // A browser's parallel requests all bring the same one.
-    `select session_id, revoked, updated_at < now() - interval '10 seconds' as late
-      from auth.refresh_tokens where token = $1`,
+  const { rows } = await tx.query<{ session_id: string; revoked: boolean; old: boolean }>(
+    // A browser's parallel requests all bring the same one. The answer to a renewal can get lost, too: until its token is
+    // used, the one before it counts.
+    `select session_id, revoked,
+        updated_at < now() - interval '10 seconds' and exists (
+          select from auth.refresh_tokens later
+          where later.session_id = used.session_id and later.id > used.id and later.revoked
+        ) as old
+      from auth.refresh_tokens used where token = $1`,
     [token],
   );
   const [used] = rows;
   if (!used) {
     throw new Refusal(400, "refresh_token_not_found", "Invalid Refresh Token: Refresh Token Not Found");
   }
-  if (used.revoked && used.late) {
+  if (used.revoked && used.old) {
     await tx.query("delete from auth.sessions where id = $1", [used.session_id]);
     return null;
   }

@@ -1,5 +1,5 @@
 import { createClient, type SupabaseClient } from "@supabase/supabase-js";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, beforeAll, expect, onTestFinished, test, vi } from "vitest";
 import { type Cloud, startCloud } from "../server.ts";
 import { codeOf } from "./codes.ts";
 
@@ -85,11 +85,16 @@ test("Google signs a test person in, and only at an address that the service kno
   expect((await comeBack(auth, await opened(data.url!))).data.user?.email).toBe("grace@example.com");
   expect((await methods(auth)).by).toEqual(["oauth"]);
 
-  const stranger = await auth.signInWithOAuth({
-    provider: "google",
-    options: { redirectTo: "https://example.org/" },
-  });
-  expect((await opened(stranger.data.url!)).at).toBe("http://127.0.0.1:4319/");
+  const backFrom = async (redirectTo: string) => {
+    const left = await auth.signInWithOAuth({ provider: "google", options: { redirectTo } });
+    return (await opened(left.data.url!)).at;
+  };
+  cloud.setSite("https://plan.example.com");
+  onTestFinished(() => cloud.setSite("http://127.0.0.1:4319"));
+  expect(await backFrom("https://plan.example.com/auth/callback?next=%2Ftoday")).toBe(
+    "https://plan.example.com/auth/callback",
+  );
+  expect(await backFrom("https://example.org/auth/callback")).toBe("https://plan.example.com/");
 });
 
 test("a forgotten password is replaced by way of a link, and ends the other sign-ins", async () => {
@@ -154,7 +159,15 @@ test("an expired sign-in is renewed once for all who ask at the same time", asyn
   expect(tokens[0]).toBe(tokens[1]);
   expect(tokens[0]).not.toBe(session.refresh_token);
 
-  await cloud.database.query("update auth.refresh_tokens set updated_at = now() - interval '11 seconds'");
+  const later = () =>
+    cloud.database.query("update auth.refresh_tokens set updated_at = now() - interval '11 seconds'");
+  await later();
+  // As if the answer had been lost.
+  const again = planner({ ...stored });
+  expect((await again.auth.getSession()).data.session?.refresh_token).toBe(tokens[0]);
+
+  await one.auth.refreshSession();
+  await later();
   vi.spyOn(console, "warn").mockReturnValue();
   const late = planner({ ...stored });
   expect((await late.auth.getSession()).error?.code).toBe("refresh_token_already_used");
