@@ -5,6 +5,7 @@ import { join } from "node:path";
 import type { Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Cloud, startCloud } from "../tools/cloud/server.ts";
+import { answersInput } from "./app.ts";
 import { startHosted } from "./hosted-app.ts";
 import { startSignedIn } from "./signed-in.ts";
 import { connectAgent } from "./signed-in-agent.ts";
@@ -141,6 +142,37 @@ test("a stranger's upload is refused before it has arrived, and long texts of th
   });
   const { rows } = await cloud.database.query("select from tasks where title = 'Long'");
   expect(rows).toHaveLength(10);
+});
+
+test("while the account is silent open pages stay, a new one says why until it comes, and people can leave", async () => {
+  const person = { email: "hal@example.com" };
+  const page = await open("/today", await app.signIn(person));
+  await answersInput(page);
+  await page.keyboard.press("c");
+  await page.keyboard.type("Half a sen");
+  const browser = page.context();
+  await browser.clearCookies({ name: /^sb-/ });
+  await browser.addCookies((await app.signIn({ ...person, expired: true })).cookies);
+
+  const other = await browser.newPage();
+  const why = other.getByText("Couldn't verify your Tavrenly sign-in.");
+  await cloud.whileStopped(async () => {
+    const unheard = page.waitForResponse("**/api/state");
+    await other.goto("/inbox");
+    await why.waitFor();
+    expect((await unheard).status()).toBe(503);
+  });
+  await heading(other, "Inbox");
+  await page.keyboard.type("tence");
+  await page.getByText("Half a sentence").waitFor();
+
+  await cloud.whileStopped(async () => {
+    await other.reload();
+    await why.waitFor();
+    await press(other, "Sign out");
+    await other.waitForURL("/login");
+  });
+  expect((await browser.cookies()).filter(({ name }) => name.startsWith("sb-"))).toEqual([]);
 });
 
 test("a new browser is told how to connect an agent until its user has read it", async () => {

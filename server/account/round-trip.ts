@@ -56,6 +56,7 @@ export async function finishRoundTrip(query: URLSearchParams): Promise<string> {
     ? await auth.verifyOtp({ token_hash: token, type: "recovery" })
     : await auth.exchangeCodeForSession(code!, flowId ? { flowId } : undefined);
   if (error) {
+    if (error.status === 429) return failed(reasonOf(error));
     // Any other failure leaves the link as it was: it can be opened again.
     if (token && error.code !== "otp_expired") return failed(reasonOf(error));
     const isForeign = error.code === "pkce_code_verifier_not_found";

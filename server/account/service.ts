@@ -2,9 +2,9 @@ import { setTimeout as sleep } from "node:timers/promises";
 import type { AuthError, SupabaseClientOptions } from "@supabase/supabase-js";
 import { readJson, recordOf } from "../domain/json.ts";
 import { MODE } from "../process/mode.ts";
-import { processWide } from "../process/process-wide.ts";
 import { NotSignedIn, UNVERIFIED } from "./not-signed-in.ts";
 import { timed } from "./service-clock.ts";
+import { signingKeys } from "./signing-keys.ts";
 import { isTry, tryOnce } from "./tries.ts";
 
 /** The cloud service. Its product addresses end in `.example`, which reaches nobody, until the service exists. */
@@ -52,12 +52,18 @@ export async function inTime<T>(asked: Promise<T>): Promise<T> {
   }
 }
 
+/**
+ * How the sign-in service itself refuses. A project that is paused, overloaded or over its quota refuses too, and so does
+ * whatever stands before it.
+ */
+const REFUSALS = [400, 403, 404];
+
 /** What the sign-in service says. Raises when it says nothing: that is no refusal. */
 export async function answerOf<Answer extends { data: unknown; error: AuthError | null }>(
   asked: Promise<Answer>,
 ): Promise<Answer["data"]> {
   const { data, error } = await inTime(asked);
-  if (error && !(error.status && error.status < 500)) throw new NotSignedIn(UNVERIFIED);
+  if (error && !REFUSALS.includes(error.status ?? 0)) throw new NotSignedIn(UNVERIFIED);
   return data;
 }
 
@@ -68,9 +74,9 @@ const SIGNS_IN = /\/auth\/v1\/(token|signup|verify|factors\/.+\/verify)\b/;
 
 const send: typeof fetch = async (address, request) => {
   const url = String(address);
-  if (url.endsWith("/jwks.json")) return signingKeys(address, request);
+  if (url.endsWith("/jwks.json")) return Response.json({ keys: await signingKeys(url, request?.headers) });
   const ask = () => timed(() => fetch(address, { ...request, signal: AbortSignal.timeout(LONGEST_ANSWER) }));
-  const answer = await (MODE === "web" && isTry(url) ? tryOnce(url, ask) : patiently(ask, request));
+  const answer = await (MODE === "web" && isTry(url, request) ? tryOnce(url, ask) : patiently(ask, request));
   const isRenewal = url.includes("grant_type=refresh_token");
   const endsSignIn = isRenewal || (url.endsWith("/auth/v1/user") && isRead(request));
   if (!answer.ok) return endsSignIn && !(await isVerdict(answer)) ? tryAgain() : answer;
@@ -83,12 +89,9 @@ const send: typeof fetch = async (address, request) => {
 /** To this the client keeps its sign-in. */
 const tryAgain = () => new Response(null, { status: 503 });
 
-/**
- * Whether a refusal is the sign-in service's own word on a sign-in, which the client then forgets. A project that is
- * paused, overloaded or over its quota refuses too, and so does whatever stands before it.
- */
+/** Whether a refusal is the service's own word on a sign-in, which the client then forgets. */
 async function isVerdict(answer: Response): Promise<boolean> {
-  if (![400, 403, 404].includes(answer.status)) return false;
+  if (!REFUSALS.includes(answer.status)) return false;
   const said = recordOf(readJson(await answer.clone().text()));
   return typeof (said?.error_code || said?.code || null) === "string";
 }
@@ -109,26 +112,6 @@ export async function patiently(ask: () => Promise<Response>, request?: RequestI
     await sleep(pause);
   }
   return ask();
-}
-
-/** In milliseconds. */
-const KEYS_HOLD = 60_000;
-
-/** The keys that sign its tokens. They hardly ever change: those read last hold while the service gives none. */
-async function signingKeys(...[address, request]: Parameters<typeof fetch>): Promise<Response> {
-  const keys = processWide(`signing-keys ${address}`, () => ({ text: "", readAt: 0 }));
-  if (keys.text && Date.now() - keys.readAt < KEYS_HOLD) return new Response(keys.text);
-  // Whoever asks meanwhile goes by the old ones.
-  keys.readAt = Date.now();
-  try {
-    const signal = AbortSignal.timeout(keys.text ? 1000 : LONGEST_ANSWER);
-    const answer = await fetch(address, { ...request, signal });
-    if (answer.ok) keys.text = await answer.text();
-    else if (!keys.text) return answer;
-  } catch (failure) {
-    if (!keys.text) throw failure;
-  }
-  return new Response(keys.text);
 }
 
 /** How the clients for signing in reach the service. */

@@ -5,29 +5,33 @@ import { processWide } from "../process/process-wide.ts";
 const PERIOD = 5 * 60_000;
 const MOST = 10;
 
-/** What somebody can guess: passwords, codes and what a link brings. */
-const GUESSES = /\/auth\/v1\/(token\?grant_type=(password|pkce)|verify|factors\/[^/]+\/verify)\b/;
-const SENDS_MAIL = /\/auth\/v1\/(recover|signup)\b/;
+/** Where the service says whether a password, a code or what a link brings is right. */
+const JUDGES = /\/auth\/v1\/(token\?grant_type=(password|pkce)|verify|user|factors\/[^/]+\/verify)\b/;
+/** What else counts: e-mails, and the question that comes before a code. */
+const ASKS = /\/auth\/v1\/(recover|signup|factors\/[^/]+\/challenge)\b/;
 
-export const isTry = (address: string) => GUESSES.test(address) || SENDS_MAIL.test(address);
+export const isTry = (address: string, { method = "GET" }: RequestInit = {}) =>
+  method !== "GET" && (JUDGES.test(address) || ASKS.test(address));
 
-const held = processWide("tries", () => ({ recent: [] as { visitor: string; at: number }[] }));
+/** By request, since one code may be compared with several authenticators. */
+const tries = processWide("tries", () => new Map<object, { visitor: string; at: number }>());
 
 /**
  * Asks the service unless this visitor of the host has tried too often. To the service all of them come from one address:
  * one who guesses would lock out everybody.
  */
 export async function tryOnce(address: string, ask: () => Promise<Response>): Promise<Response> {
-  const visitor = networkOf((await headers()).get("x-forwarded-for")?.split(",").at(-1)?.trim() ?? "");
-  held.recent = held.recent.filter(({ at }) => at > Date.now() - PERIOD);
-  if (held.recent.filter((one) => one.visitor === visitor).length >= MOST) {
+  const request = await headers();
+  const visitor = networkOf(request.get("x-forwarded-for")?.split(",").at(-1)?.trim() ?? "");
+  for (const [earlier, { at }] of tries) if (at < Date.now() - PERIOD) tries.delete(earlier);
+  const others = [...tries].filter(([earlier, one]) => earlier !== request && one.visitor === visitor);
+  if (others.length >= MOST) {
     return Response.json({ msg: "too many tries: locked for a while" }, { status: 429 });
   }
   // Many may come at once: each counts before its answer is there.
-  const own = { visitor, at: Date.now() };
-  held.recent.push(own);
+  tries.set(request, { visitor, at: Date.now() });
   const answer = await ask();
-  if (answer.ok && GUESSES.test(address)) held.recent = held.recent.filter((one) => one !== own);
+  if (answer.ok && JUDGES.test(address)) tries.delete(request);
   return answer;
 }
 

@@ -1,4 +1,5 @@
-import { afterAll, beforeAll, beforeEach, expect, test, vi } from "vitest";
+import { AsyncLocalStorage } from "node:async_hooks";
+import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type Cloud, startCloud } from "../../tools/cloud/server.ts";
 import { codeOf } from "../../tools/cloud/sign-in/codes.ts";
 
@@ -10,8 +11,10 @@ const browser = vi.hoisted(() => ({
   options: {} as Record<string, unknown>,
   request: new Headers(),
 }));
+/** Of others than this browser. */
+const requests = new AsyncLocalStorage<Headers>();
 vi.mock("next/headers.js", () => ({
-  headers: async () => browser.request,
+  headers: async () => requests.getStore() ?? browser.request,
   cookies: async () => ({
     getAll: () => [...browser.cookies].map(([name, value]) => ({ name, value })),
     set(name: string, value: string, options: { maxAge?: number }) {
@@ -108,9 +111,21 @@ test("made-up cookies are refused without a word to the service", async () => {
   expect([(await atTheGuard()).signedIn, asked("refresh_token") - before]).toEqual([false, 0]);
 });
 
+test("whoever is signed in stays so while the service gives no signing keys", async () => {
+  const { session, stored } = await cloud.signIn();
+  browser.cookies.set(Object.keys(stored)[0]!, JSON.stringify(session));
+  expect((await atTheGuard()).signedIn).toBe(true);
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 11 * 60_000 });
+  onTestFinished(() => void vi.useRealTimers());
+  const before = asked("jwks");
+  cloud.failNext("GET /auth/v1/.well-known/jwks.json");
+  expect([(await atTheGuard()).signedIn, asked("jwks") - before]).toEqual([true, 1]);
+});
+
 test("while the service is silent nobody can tell who is signed in, and signing out works", async () => {
   const { authState } = await import("./connection.ts");
   const { signOut } = await import("./sign-out.ts");
+  vi.spyOn(console, "warn").mockReturnValue();
   await keepExpired();
   vi.stubEnv("SUPABASE_URL", "http://127.0.0.1:9");
   try {
@@ -124,20 +139,51 @@ test("while the service is silent nobody can tell who is signed in, and signing 
 });
 
 test("after ten wrong tries the host itself refuses a visitor, and nobody else", async () => {
-  const { enterBackupCode, signIn } = await import("./sign-in.ts");
-  const { email } = await cloud.signIn({ email: "vera@example.com" });
-  const from = async (address: string, password: string) => {
-    browser.request = new Headers({ "x-forwarded-for": `made up, ${address}` });
-    return signIn(email, password, "");
-  };
+  const { enterBackupCode, enterCode, signIn } = await import("./sign-in.ts");
+  const { sendReset } = await import("./password.ts");
+  const { finishRoundTrip } = await import("./round-trip.ts");
+  const { email } = await cloud.signIn({ email: "vera@example.com", code: "given" });
+  const from = <T>(address: string, work: () => Promise<T>) =>
+    requests.run(new Headers({ "x-forwarded-for": `made up, ${address}` }), work);
+  const guess = () => signIn(email, "a wrong password", "");
+  const enter = () => signIn(email, PASSWORD, "");
+
   const before = asked("grant_type=password");
-  const guesses = Array.from({ length: 30 }, (_, at) => from(`2001:db8::${at}`, "a wrong password"));
+  const guesses = Array.from({ length: 30 }, (_, at) => from(`2001:db8::${at}`, guess));
   const refused = (await Promise.all(guesses)).filter(({ error }) => error?.startsWith("Too many tries"));
   expect([refused.length, asked("grant_type=password") - before]).toEqual([20, 10]);
-  expect((await from("2001:db8:0:0:1:2:3:4", PASSWORD)).ok).toBe(false);
-  for (let times = 0; times < 12; times++) expect((await from("2001:db8:0:1::1", PASSWORD)).ok).toBe(true);
-  browser.request = new Headers({ "x-forwarded-for": "2001:db8::1" });
-  expect((await enterBackupCode("ABCD-EFGH", "")).error).toMatch(/^Too many wrong backup codes/);
+  for (let times = 0; times < 12; times++) expect((await from("2001:db8:0:1::1", enter)).ok).toBe(true);
+
+  const stranger = "2001:db8:0:0:1:2:3:4";
+  const askedThen = asked("POST");
+  expect((await from(stranger, enter)).error).toMatch(/^Too many tries/);
+  expect((await from(stranger, () => enterCode("123456", "", ""))).error).toMatch(/^Too many tries/);
+  expect((await from(stranger, () => enterBackupCode("ABCD-EFGH", ""))).error).toMatch(/^Too many wrong/);
+  browser.cookies.set("sb-127-auth-token-code-verifier", '"made up"');
+  const link = new URLSearchParams({ code: "made up" });
+  expect(await from(stranger, () => finishRoundTrip(link))).toMatch(/error=Too%20many%20tries/);
+  expect(asked("POST")).toBe(askedThen);
+
+  const ask = () => from("::ffff:192.0.2.1", () => sendReset("nobody@example.com"));
+  for (let times = 0; times < 10; times++) expect((await ask()).ok).toBe(true);
+  expect((await from("192.0.2.1", guess)).error).toMatch(/^Too many tries/);
+});
+
+test("a right code is no wrong try, though it was first compared with another authenticator's", async () => {
+  const { enterCode, signIn } = await import("./sign-in.ts");
+  const { id, email, secret } = await cloud.signIn({ email: "wim@example.com", code: "given" });
+  await cloud.database.query(
+    `insert into auth.mfa_factors (user_id, friendly_name, factor_type, status, secret, created_at)
+      values ($1, 'Lost', 'totp', 'verified', 'AAAAAAAAAAAAAAAA', now() - interval '1 year')`,
+    [id],
+  );
+  await signIn(email, PASSWORD, "");
+  const before = asked("/verify");
+  for (let times = 0; times < 11; times++) {
+    nextRequest();
+    expect(await enterCode(codeOf(secret!), "", "")).toMatchObject({ ok: true });
+  }
+  expect(asked("/verify") - before).toBe(22);
 });
 
 test("an e-mailed link works in the browser that asked for it", async () => {

@@ -1,4 +1,3 @@
-import { createPublicKey, type JsonWebKey, verify } from "node:crypto";
 import {
   type CookieMethodsServer,
   combineChunks,
@@ -14,42 +13,41 @@ import { agentToken } from "./agent-token.ts";
 import { isNotSignedIn } from "./not-signed-in.ts";
 import { answerOf, CLIENT_OPTIONS, inTime, supabaseConfig } from "./service.ts";
 import { COOKIE_OPTIONS, type RenewedCookie, type WebSession } from "./session-cookies.ts";
+import { isSigned, signingKeys } from "./signing-keys.ts";
 
 function clientOver(cookies: CookieMethodsServer): SupabaseClient {
   const { url, key } = supabaseConfig();
-  const { fetch: send } = CLIENT_OPTIONS.global;
+  /** As the client would call it too. */
+  const storageKey = `sb-${new URL(url).hostname.split(".")[0]}-auth-token`;
+  const { auth, global } = CLIENT_OPTIONS;
   // Made-up cookies would use up the renewals that the service grants the whole host.
   const sendGenuine: typeof fetch = async (address, request) => {
-    if (String(address).includes("grant_type=refresh_token")) {
-      const answer = await send(new URL(".well-known/jwks.json", String(address)), {
-        headers: request?.headers,
-      });
-      const { keys } = (await answer.json()) as { keys: SigningKey[] };
-      if (!(await areGenuine((await cookies.getAll()) ?? [], keys))) {
-        return Response.json({ error_code: "refresh_token_not_found", msg: "made up" }, { status: 400 });
-      }
+    const isRenewal = String(address).includes("grant_type=refresh_token");
+    if (!isRenewal || (await isGenuine(await keptToken(storageKey, cookies), request))) {
+      return global.fetch(address, request);
     }
-    return send(address, request);
+    return Response.json({ error_code: "refresh_token_not_found", msg: "made up" }, { status: 400 });
   };
-  const options = { ...CLIENT_OPTIONS, global: { fetch: sendGenuine } };
-  return createServerClient(url, key, { ...options, cookieOptions: COOKIE_OPTIONS, cookies });
+  return createServerClient(url, key, {
+    auth: { ...auth, storageKey },
+    global: { fetch: sendGenuine },
+    cookieOptions: COOKIE_OPTIONS,
+    cookies,
+  });
 }
 
-type SigningKey = JsonWebKey & { kid: string };
+/** The access token that the cookies hold, expired or not. */
+async function keptToken(name: string, cookies: CookieMethodsServer): Promise<string> {
+  const all = (await cookies.getAll()) ?? [];
+  const kept = await combineChunks(name, (chunk) => all.find((cookie) => cookie.name === chunk)?.value);
+  const session = readJson(Buffer.from(kept?.replace("base64-", "") ?? "", "base64url").toString());
+  return String(recordOf(session)?.access_token);
+}
 
-/** Whether one of the keys signed their access token, however long ago. A project that publishes none takes them all. */
-async function areGenuine(cookies: { name: string; value: string }[], keys: SigningKey[]): Promise<boolean> {
-  if (keys.length === 0) return true;
-  const name = `sb-${new URL(supabaseConfig().url).hostname.split(".")[0]}-auth-token`;
-  const kept = await combineChunks(name, (chunk) => cookies.find((cookie) => cookie.name === chunk)?.value);
-  const decode = (text = "") => Buffer.from(text, "base64url");
-  const session = recordOf(readJson(decode(kept?.replace("base64-", "")).toString()));
-  const [header, claims, signature] = String(session?.access_token).split(".");
-  const id = recordOf(readJson(decode(header).toString()))?.kid;
-  const key = keys.find(({ kid }) => kid === id);
-  if (!key) return false;
-  const signer = { key: createPublicKey({ key, format: "jwk" }), dsaEncoding: "ieee-p1363" } as const;
-  return verify("sha256", Buffer.from(`${header}.${claims}`), signer, decode(signature));
+/** Whether the project has signed the token. One that publishes no keys is asked for each. */
+async function isGenuine(token: string, { headers }: RequestInit = {}): Promise<boolean> {
+  const keys = await signingKeys(`${supabaseConfig().url}/auth/v1/.well-known/jwks.json`, headers);
+  return keys.length === 0 || isSigned(token, keys);
 }
 
 /** The client over the cookies of the request that is being answered. */

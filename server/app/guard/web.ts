@@ -7,7 +7,6 @@ const PUBLIC = [
   /^\/login(\/.*)?$/,
   /^\/auth\/.*$/,
   /^\/api\/health$/,
-  /^\/api\/actions\/signOutAction$/,
   /^\/api\/mcp\/?$/,
   /^\/\.well-known\/oauth-(protected-resource|authorization-server)(\/.*)?$/,
   /^\/\.well-known\/openai-apps-challenge$/,
@@ -25,14 +24,17 @@ export async function guardWeb(
   if (publicOrigin && host !== new URL(publicOrigin).host) return answer("Unknown host", 421);
 
   const path = new URL(request.url).pathname;
+  // Whoever leaves needn't be known, which a silent service would take its time for.
+  if (path === "/api/actions/signOutAction") return pass();
   const session = await readSession(request);
   if (!session.signedIn && !PUBLIC.some((open) => open.test(path))) {
-    const isApi = path.startsWith("/api/");
+    const isInDoubt = session.signedIn === null;
+    if (path.startsWith("/api/")) {
+      if (isInDoubt) return answer(UNVERIFIED, 503);
+      return answer(JSON.stringify({ error: "Sign in first" }), 401, { "Content-Type": "application/json" });
+    }
     // A page that can't tell who is signed in says so itself.
-    if (session.signedIn === null) return isApi ? answer(UNVERIFIED, 503) : pass();
-    return isApi
-      ? answer(JSON.stringify({ error: "Sign in first" }), 401, { "Content-Type": "application/json" })
-      : answer(null, 307, { Location: new URL("/login", request.url).href });
+    if (!isInDoubt) return answer(null, 307, { Location: new URL("/login", request.url).href });
   }
 
   const verdict = pass();
