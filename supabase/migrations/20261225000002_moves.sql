@@ -120,16 +120,18 @@ create or replace function public.take_in(arrival uuid, reason text, only_if_emp
 language plpgsql security definer set search_path = '' set statement_timeout = '60s' as $$
 declare
   owner uuid := private.required(private.person());
-  numbers jsonb := (select records from public.arrivals where user_id = owner and id = arrival and plan_table = 'numbers');
+  numbers jsonb;
   -- What people may write themselves: a question's row can be a permission.
   tables text[] := array_remove(private.plan_tables(), 'session_asks') || '{settings,preferences}';
   name text;
   arrived jsonb;
 begin
+  perform from public.user_state where user_id = owner for no key update;
+  -- Only now: asked for twice, the second time would find nothing and leave an empty plan.
+  numbers := (select records from public.arrivals where user_id = owner and id = arrival and plan_table = 'numbers');
   if numbers is null then
     raise exception 'Another plan was on its way into your account at the same time. Try again.';
   end if;
-  perform from public.user_state where user_id = owner for no key update;
   if only_if_empty and (
     exists (select from public.tasks where user_id = owner) or exists (select from public.projects where user_id = owner)
   ) then
@@ -165,7 +167,7 @@ $$;
 
 revoke all on arrivals from public, anon, authenticated;
 alter table arrivals enable row level security;
-grant select (id), insert (id, plan_table, records) on arrivals to authenticated;
+grant insert (id, plan_table, records) on arrivals to authenticated;
 drop policy if exists persons on arrivals;
 create policy persons on arrivals to authenticated using (user_id = (select private.person()))
 with check (user_id = (select private.person()) and plan_table <> 'numbers');

@@ -34,7 +34,8 @@ export const importLegacy = () =>
       preferences: await newPreferences(preferences, now),
     });
     const bindings = bindingsFor(rows, ids);
-    // Before the plan is there, so that it has them also when the answer gets lost.
+    // All before the plan is there, so that it has them also when the answer gets lost.
+    noteWithoutId(deviceId);
     bindAlso(bindings);
     bringFiles(files, ids.sessions);
     try {
@@ -46,7 +47,6 @@ export const importLegacy = () =>
       }
       throw failure;
     }
-    noteWithoutId(deviceId);
     const idsOf = (table: Columns[]) => table.map(({ id }) => String(id));
     forgetAll("local", idsOf(rows.projects), idsOf(rows.areas), settingsOfDevice(settings));
     return { areas: ids.areas.size, projects: ids.projects.size, tasks: ids.tasks.size };

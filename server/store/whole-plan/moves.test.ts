@@ -209,7 +209,7 @@ test("an import that breaks off leaves the account and the folders as they were,
   expect(deviceConfig()).toBe(device);
   account.cloud.failNext("POST /rest/v1/rpc/take_in");
   await expect(importLegacy()).rejects.toThrow("Internal error");
-  expect([await seen(), deviceConfig()]).toEqual([before, device]);
+  expect([await seen(), deviceConfig().folders]).toEqual([before, device.folders]);
   expect(await dataCopies()).toEqual([]);
 
   await importLegacy();
