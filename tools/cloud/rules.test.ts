@@ -43,12 +43,14 @@ const tables = async () =>
     )
   ).rows.map(({ name }) => name);
 
+const UNREADABLE = ["agent_logins", "arrivals"];
+
 /** The tables in which somebody finds rows. */
 async function readable(asker: Asker) {
   const found: string[] = [];
   for (const name of await tables()) {
     const count = await asker.value<number>(`select count(*) from ${name}`).catch((error: Error) => {
-      expect(error.message).toBe("permission denied for table agent_logins");
+      expect(UNREADABLE.map((name) => `permission denied for table ${name}`)).toContain(error.message);
     });
     if (count) found.push(name);
   }
@@ -68,9 +70,9 @@ test("Only who finished signing in to an account reads its rows, an agent no key
     ).toBeGreaterThan(0);
   }
 
-  const all = (await tables()).filter((name) => name !== "agent_logins");
+  const all = (await tables()).filter((name) => !UNREADABLE.includes(name));
   expect(await readable(person)).toEqual(all);
-  const forPersons = ["account_copies", "arrivals", "key_counters", "push_keys", "push_subscriptions"];
+  const forPersons = ["account_copies", "key_counters", "push_keys", "push_subscriptions"];
   expect(await readable(agent)).toEqual(all.filter((name) => !forPersons.includes(name)));
   await expect(person.rows("select data from account_copies")).rejects.toThrow("permission denied");
 
