@@ -32,14 +32,16 @@ export default async function bench(names: string[]) {
       const name = file.slice("bench/".length, -".ts".length);
       if (names.length > 0 && !names.includes(name)) continue;
       const measurements: Measurements = (await import(`./${file}`)).default;
+      const cases = await measurements(app);
+      const width = 2 + Math.max(...cases.map((one) => one.name.length));
       console.log(
-        `\n${name.padEnd(42)}${["median", "slowest", "least", "size"].map((head) => head.padStart(10)).join("")}`,
+        `\n${name.padEnd(width)}${["median", "slowest", "least", "size"].map((head) => head.padStart(10)).join("")}`,
       );
-      for (const { name, before, run, least } of await measurements(app)) {
+      for (const { name, before, run, least } of cases) {
         const { taken, floor, size } = await measure(run, least, before);
         const figures = [median(taken), Math.max(...taken), median(floor)];
         console.log(
-          name.padEnd(42) +
+          name.padEnd(width) +
             figures.map((ms) => `${ms.toFixed(ms < 1 ? 3 : 1)} ms`.padStart(10)).join("") +
             (size === null ? "" : `${Math.round(size / 1000)} kB`.padStart(10)),
         );

@@ -9,7 +9,7 @@ export const PAGES = [
   ["the timeline", "/timeline"],
   ["the roadmap", "/roadmap"],
   ["the sessions", "/sessions"],
-  ["an area with 2,000 tasks", "/area/work"],
+  ["an area", "/area/work"],
 ] as const;
 
 const measurements: Measurements = async (app) => {

@@ -38,6 +38,8 @@ interface Request {
   began: number;
   /** Null while it waits for its answer. */
   ended: number | null;
+  /** Of the answer, in bytes. */
+  size: number;
 }
 
 export type Cloud = Awaited<ReturnType<typeof startCloud>>;
@@ -51,14 +53,16 @@ export async function startCloud({ delay = 0, port = 0, onMail = () => {}, ...gi
   const failures: { line: string; refusal: Refusal }[] = [];
 
   const server = createServer(async (incoming, outgoing) => {
-    const request: Request = { line: lineOf(incoming), began: performance.now(), ended: null };
+    const request: Request = { line: lineOf(incoming), began: performance.now(), ended: null, size: 0 };
     requests.push(request);
     if (delay) await pause(delay);
     const { status, headers, body } = await answer(incoming);
     // The database goes by the same clock, which tests turn.
     const now = new Date().toUTCString();
     outgoing.writeHead(status, { "Content-Type": "application/json", Date: now, ...headers });
-    outgoing.end(typeof body === "object" ? JSON.stringify(body) : body);
+    const answered = typeof body === "object" ? JSON.stringify(body) : body;
+    outgoing.end(answered);
+    request.size = Buffer.byteLength(answered ?? "");
     request.ended = performance.now();
   });
   await once(server.listen(port, "127.0.0.1"), "listening");
