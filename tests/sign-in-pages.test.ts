@@ -194,9 +194,10 @@ test("a form from before an update has its page loaded again", async () => {
   await expect.poll(() => page.getByLabel("Email").inputValue()).toBe("");
 });
 
-test("while the service is silent every page offers the way out, and comes back with it", async () => {
+test("while the service is silent every page offers the way out, and comes back with it and with what was typed", async () => {
   const device = { withoutAccount: false };
-  const page = await (await startApp({ device, env: reach(cloud), errors: "ignore" })).open("/login");
+  const { open, actions, request } = await startApp({ device, env: reach(cloud), errors: "ignore" });
+  const page = await open("/login");
   await signIn(page, (await cloud.signIn()).email);
   await page.waitForURL("/today");
   const sayWhy = async (...paths: string[]) => {
@@ -209,6 +210,18 @@ test("while the service is silent every page offers the way out, and comes back 
   };
   await cloud.whileStopped(() => sayWhy("/today"));
   await heading(page, "Today");
+
+  const { key } = (await actions.createTaskAction({ title: "Said twice" })) as { key: string };
+  await goTo(page, `/inbox?task=${key}`);
+  await page.getByLabel("Description").click();
+  await cloud.whileStopped(async () => {
+    await page.keyboard.type("Half a thought");
+    await page.getByLabel("Title").click();
+    await toast(page, "Couldn't verify your Tavrenly sign-in.");
+  });
+  await follow(page);
+  await expect.poll(async () => (await request(`/inbox?task=${key}`)).text()).toContain("Half a thought");
+
   await cloud.whileStopped(async () => {
     await sayWhy("/settings/account", "/login");
     await button(page, "Sign out").click();
@@ -252,9 +265,14 @@ test("any authenticator of an account lets in, one always stays, and with it the
   ]);
 
   await button(page, "Add authenticator").click();
-  await page.getByLabel("Code from an authenticator you already have").fill(codeOf(secret!));
-  await page.keyboard.press("Enter");
+  const earlier = page.getByLabel("Code from an authenticator you already have");
+  for (const code of ["000000", codeOf(secret!)]) {
+    await earlier.fill(code);
+    await page.keyboard.press("Enter");
+    if (code === "000000") await page.getByRole("alert").getByText("That code didn't work.").waitFor();
+  }
   await button(page, "Can't scan it? Show the key").click();
+  expect(await page.getByText("That code didn't work.").count()).toBe(0);
   const key = (await page.locator("code").innerText()).replaceAll(" ", "");
   await page.getByLabel("Code from the app").fill(codeOf(key));
   await page.keyboard.press("Enter");
@@ -267,6 +285,7 @@ test("any authenticator of an account lets in, one always stays, and with it the
   await page.waitForURL("/today");
   await goTo(page, "/settings/security");
   await removals.first().click();
+  await page.getByText("Takes a code of another authenticator.").waitFor();
   await page.keyboard.type(codeOf(key));
   await page.keyboard.press("Enter");
   await toast(page, "Authenticator removed.");

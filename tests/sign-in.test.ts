@@ -137,4 +137,19 @@ describe("the hosted service", () => {
     await page.waitForURL("/login");
     expect((await page.context().cookies()).filter(({ name }) => name.startsWith("sb-"))).toEqual([]);
   });
+
+  test("takes a reset link that leads to it at once, from the browser that asked for it alone", async () => {
+    const { email } = await cloud.signIn({ email: "ines@example.com" });
+    const page = await app.open("/login");
+    await page.getByRole("button", { name: "Forgot your password?" }).click();
+    await page.getByLabel("Email").fill(email);
+    await page.keyboard.press("Enter");
+    await page.getByText(`If an account uses ${email}, we sent it a link`).waitFor();
+    const mail = new URL(cloud.mailbox.at(-1)!.link).searchParams;
+    const link = `${mail.get("redirect_to")}&token_hash=${mail.get("token")}`;
+    const phone = await app.open(link);
+    await phone.getByText("Open the link in the browser where you asked for it").waitFor();
+    await page.goto(link);
+    await page.waitForURL("/login/new-password");
+  });
 });

@@ -6,7 +6,7 @@ import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
 import { CodeField } from "../shell/code-field.tsx";
 import { useTranslation } from "../shell/language.tsx";
-import { Button, toast } from "../shell/ui.tsx";
+import { Button, cx, toast } from "../shell/ui.tsx";
 import { SettingsRow, SettingsSection } from "./blocks.tsx";
 
 /** The account's second factor and its password. */
@@ -47,7 +47,7 @@ function Authenticators({ account: { mfaEnabled, factors, backupCodes } }: { acc
     >
       {factors.map(({ id, name, added }) => (
         <SettingsRow key={id} label={name}>
-          <span className="min-w-0 flex-1">
+          <span className={cx("min-w-0 flex-1", removed?.id === id && "basis-64")}>
             {removed?.id === id
               ? t(
                   "Takes a code of another authenticator. Devices that signed in with this one have to sign in again.",
