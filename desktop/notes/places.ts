@@ -1,9 +1,10 @@
 import { recordOf } from "../../server/domain/json.ts";
-import { noteCrowd, noteMinimum } from "../../server/domain/note-layout.ts";
+import { noteCrowd, noteLayout, noteMinimum } from "../../server/domain/note-layout.ts";
 import {
   animationDelays,
   importance,
   normalRegion,
+  overlaps,
   pixelRegion,
   refOf,
   validRegion,
@@ -121,12 +122,46 @@ export function arrange(
   if (!planned && !squeeze) return false;
   const size = planned ? settings.size : "xs";
   const delays = waveDelays(desktop, notes);
-  for (const { note, bounds } of planned ?? squeezed(display.workArea, notes, settings)) {
-    const remembered = planned && restore ? rememberedBounds(desktop, note, display) : null;
-    const immediate = !animated || settings.animation === "none";
-    putAt(desktop, note, remembered ?? bounds, { immediate, delay: delays.get(note), size });
+  const immediate = !animated || settings.animation === "none";
+  const remembered = (note: NoteWindow) =>
+    planned && restore ? rememberedBounds(desktop, note, display) : null;
+  const placements = planned ?? squeezed(display.workArea, notes, settings);
+  for (const [note, bounds] of placesAround(remembered, placements, display.workArea, size)) {
+    putAt(desktop, note, bounds, { immediate, delay: delays.get(note), size });
   }
   return true;
+}
+
+/** Remembered places come first. A note that would lie over one of them gets a free place instead of its own. */
+function placesAround(
+  remembered: (note: NoteWindow) => Bounds | null,
+  placements: readonly { note: NoteWindow; bounds: Bounds }[],
+  area: Bounds,
+  size: NoteSettings["size"],
+): Map<NoteWindow, Bounds> {
+  const places = new Map<NoteWindow, Bounds>();
+  const isFree = (place: Bounds) => [...places.values()].every((other) => !overlaps(place, other));
+  const give = (placeFor: (note: NoteWindow, own: Bounds) => Bounds | null) => {
+    for (const { note, bounds } of placements) {
+      const place = places.has(note) ? null : placeFor(note, bounds);
+      if (place) places.set(note, place);
+    }
+  };
+  give(remembered);
+  give((_, own) => (isFree(own) ? own : null));
+  give((_, own) => freePlace(area, placements.length, size, isFree) ?? own);
+  return places;
+}
+
+/** A place among those of so many notes, or of more where these are all taken. */
+function freePlace(
+  area: Bounds,
+  count: number,
+  size: NoteSettings["size"],
+  isFree: (place: Bounds) => boolean,
+): Bounds | null {
+  const places = noteLayout(area, count, size);
+  return places && (places.find(isFree) ?? freePlace(area, count + 1, size, isFree));
 }
 
 export function putAt(

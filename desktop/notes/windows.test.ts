@@ -1,4 +1,5 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { overlaps } from "../../server/domain/note-workspace.ts";
 import { desktopRecord, MAIN, noteOf, openNote, SECOND, stampOf } from "./desktop.testing.ts";
 import { followDisplays } from "./displays.ts";
 import { hearReport } from "./note-window.ts";
@@ -82,6 +83,28 @@ test("where the user puts notes, they stand after the next start", () => {
   settle();
   expect(windows.map(({ bounds }) => bounds.x)).toEqual([1544, 1172]);
   expect(windows[0]!.heard("onTaskNoteStyle")).toEqual({ size: "medium", emphasis: "strong" });
+});
+
+test("new notes keep off those that the user put somewhere", () => {
+  const { desktop } = desktopRecord();
+  const open = (from: number, to: number) =>
+    Array.from({ length: to - from + 1 }, (_, index) => openNote(desktop, from + index).window);
+  const placed = open(1, 3);
+  settle();
+  const places = [
+    { x: 1100, y: 100 },
+    { x: 1400, y: 390 },
+    { x: 20, y: 700 },
+  ];
+  for (const [index, window] of placed.entries()) window.drag(places[index]!);
+  settle();
+  const windows = [...placed, ...open(4, 9)];
+  settle();
+  expect(placed.map(({ bounds }) => bounds)).toMatchObject(places);
+  const covered = windows.filter((one) =>
+    windows.some((other) => other !== one && overlaps(one.bounds, other.bounds)),
+  );
+  expect(covered).toEqual([]);
 });
 
 test("a card in the user's hand is in full sight and stays there", () => {

@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
+import { setServiceAhead } from "../account/service-clock.testing.ts";
 import { deviceConfig, updateDevice } from "../device/config.ts";
 import { randomId } from "../device/random-id.ts";
 import { inAccount } from "../store/both-stores.testing.ts";
@@ -155,17 +156,12 @@ test("what waits for the user is held once, until it is decided anywhere or over
 
 test("a request waits as long as the account says, however wrong this computer's clock is", async () => {
   const { id: task } = await store.createTask({ title: "Task" });
-  const send = globalThis.fetch;
   /** What a request becomes that has so many minutes left by the service's clock. */
   const takenUp = async (left: number, { ahead }: { ahead: number }) => {
     const { id } = await ask(task);
     const expiry = "expires_at = now() + $1 * interval '1 minute'";
     await account.cloud.database.query(`update launch_requests set ${expiry}`, [ahead + left]);
-    vi.spyOn(globalThis, "fetch").mockImplementation(async (...request) => {
-      const { body, status } = await send(...request);
-      const date = new Date(Date.now() + ahead * 60_000).toUTCString();
-      return new Response(body, { status, headers: { date } });
-    });
+    setServiceAhead(ahead);
     await take();
     const held = approvalItems([]).map((item) => item.id);
     vi.restoreAllMocks();

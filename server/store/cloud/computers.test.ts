@@ -1,4 +1,5 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
+import { setServiceAhead } from "../../account/service-clock.testing.ts";
 import { randomId } from "../../device/random-id.ts";
 import { NO_AGENT_TOOLS } from "../../domain/agents.ts";
 import { inAccount } from "../both-stores.testing.ts";
@@ -109,6 +110,15 @@ test("what one computer asks of another is settled once", async () => {
   const displays = { displays: [display], defaultDisplay: null, updatedAt: new Date().toISOString() };
   await store.saveTaskNoteDisplays(deviceId, displays);
   expect(await store.getTaskNoteDisplays(deviceId)).toEqual(displays);
+
+  // Told by a computer whose clock is two minutes ahead.
+  setServiceAhead(-2);
+  await store.listDevices();
+  await store.saveTaskNoteDisplays(deviceId, displays);
+  vi.restoreAllMocks();
+  await store.listDevices();
+  const { updatedAt } = (await store.getTaskNoteDisplays(deviceId))!;
+  expect((Date.parse(displays.updatedAt) - Date.parse(updatedAt)) / 60_000).toBeCloseTo(2, 1);
 });
 
 test("an account has one pair of push keys, and each browser once", async () => {

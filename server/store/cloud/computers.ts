@@ -1,7 +1,7 @@
-import { serviceTime } from "../../account/service-clock.ts";
+import { serviceTime, timeHere } from "../../account/service-clock.ts";
 import { noteDisplaysOf } from "../../device/note-displays.ts";
 import { cleanDeviceName } from "../../domain/computers.ts";
-import type { Device } from "../../domain/types.ts";
+import type { Device, DisplayInfo } from "../../domain/types.ts";
 import type { StoreFacade } from "../contract.ts";
 import { DEVICES, deviceChange, deviceOf, reportedTools } from "../records/device.ts";
 import type { Columns } from "../records/table.ts";
@@ -78,8 +78,13 @@ export const saveDeviceTools: StoreFacade["saveDeviceTools"] = (deviceId, tools)
 export const getTaskNoteDisplays: StoreFacade["getTaskNoteDisplays"] = async (deviceId) => {
   const cloud = await cloudClient();
   const devices = cloud.from("devices").select("note_displays").eq("id", deviceId);
-  return noteDisplaysOf((await rowOf(devices.is("revoked_at", null).maybeSingle()))?.note_displays);
+  const row = await rowOf(devices.is("revoked_at", null).maybeSingle());
+  return withTime(noteDisplaysOf(row?.note_displays), (there) => new Date(timeHere(there)).toISOString());
 };
 
 export const saveTaskNoteDisplays: StoreFacade["saveTaskNoteDisplays"] = (deviceId, displays) =>
-  change(deviceId, { note_displays: displays });
+  change(deviceId, { note_displays: withTime(displays, serviceTime) });
+
+/** Agents on other computers go by how old it is. */
+const withTime = <Info extends DisplayInfo | null>(info: Info, timeOf: (time: number) => string): Info =>
+  info && { ...info, updatedAt: timeOf(Date.parse(info.updatedAt)) };
