@@ -27,6 +27,11 @@ beforeAll(async () => {
 });
 
 test("what is found on this computer reaches an open page, and a click gives a project its folder", async () => {
+  const narrow = await app.open("/project/portfolio?task=DEV-41", { language: "pl", width: 1240 });
+  await narrow.getByRole("button", { name: "Znaleziono tutaj · Użyj" }).waitFor();
+  const name = narrow.getByRole("heading", { name: "Portfolio site", level: 1 });
+  expect(await name.evaluate((element) => element.scrollWidth > element.clientWidth)).toBe(false);
+
   const page = await app.open("/project/portfolio");
   await page.getByRole("button", { name: "Found here · Use" }).click();
   await page.getByText(`Portfolio site works in ${worked} on this computer`).waitFor();

@@ -257,6 +257,7 @@ test("the desktop's question for a screen stays until the desktop has its answer
   });
   await page.getByRole("button", { name: "Show task notes" }).click();
   await page.getByText("You have no open tasks to show.").waitFor();
+  await page.locator("[aria-label='Show task notes']:focus").waitFor();
 
   const left = { ...screen, id: "2", x: -1366, primary: false, capacity: 12 };
   const request = { requestId: "a", count: 14, displays: [screen, left], defaultDisplay: "3" };

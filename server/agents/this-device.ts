@@ -23,7 +23,8 @@ export async function thisDevice(listed?: readonly Device[]): Promise<Device> {
     platform: row?.platform ?? "windows",
     remoteStart,
     remoteCode: remoteCode !== false,
-    agents: localTools(),
+    // Until it has looked for them, the account's last report holds.
+    agents: toolsCheckedAt() || !row ? localTools() : row.agents,
     createdAt: row?.createdAt ?? "",
     lastSeenAt: row?.lastSeenAt ?? null,
     checkedAt: toolsCheckedAt() ?? row?.checkedAt ?? null,

@@ -1,7 +1,9 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { accountVersion, authState } from "../account/connection.ts";
+import { thisDevice } from "../agents/this-device.ts";
 import { deviceConfig, updateDevice } from "../device/config.ts";
 import { issueSessionToken } from "../device/tokens.ts";
+import { NO_AGENT_TOOLS } from "../domain/agents.ts";
 import { processWide } from "../process/process-wide.ts";
 import { asOneRequest } from "../process/request.ts";
 import { inAccount } from "../store/both-stores.testing.ts";
@@ -108,6 +110,13 @@ test("what was stored before the computer had an id there gets it", async () => 
   expect(rows).toEqual([{ device_id: deviceId }]);
   aMinuteLater();
   expect(await sync()).not.toContain("PATCH sessions");
+});
+
+test("until it has looked for its agents, a computer has those that it reported last", async () => {
+  await sync();
+  const claude = { ...NO_AGENT_TOOLS, cli: { version: "2.1.84" } };
+  await store.saveDeviceTools(deviceConfig().deviceId!, { claude, codex: NO_AGENT_TOOLS });
+  expect((await thisDevice()).agents.claude.cli).toEqual({ version: "2.1.84" });
 });
 
 test("a computer has the name that it was given last, here or in the account", async () => {

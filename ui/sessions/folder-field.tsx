@@ -8,7 +8,7 @@ import { Icon } from "../shell/icons.tsx";
 import { useEntry } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { isEnter, Remove } from "../shell/text-fields.tsx";
-import { Button, cx, Menu } from "../shell/ui.tsx";
+import { Button, cx, Menu, PlainButton } from "../shell/ui.tsx";
 import { folderDialog, shortFolder, useTavrenlyFolder } from "./folders.ts";
 
 /** On one line. The end of a path says the most, so the start gives way. */
@@ -185,9 +185,8 @@ export function FolderField(props: FolderFieldProps) {
           />
         ) : (
           <>
-            <button
+            <PlainButton
               ref={control as RefObject<HTMLButtonElement>}
-              type="button"
               className={cx(
                 "min-w-0",
                 variant === "box" ? "field flex items-center gap-2 hover:bg-hover" : "value",
@@ -205,7 +204,7 @@ export function FolderField(props: FolderFieldProps) {
               {shown ? <Path folder={shown} /> : <span className="truncate">{empty}</span>}
               {shown && tag && <span className="flex-none text-mut2">{tag}</span>}
               {variant === "box" && <span className="ml-auto flex-none text-mut">{t("Choose…")}</span>}
-            </button>
+            </PlainButton>
             {value && !disabled && (
               <Remove label={props.clear} className="flex-none" onClick={() => run(() => save(null))} />
             )}

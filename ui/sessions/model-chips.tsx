@@ -6,7 +6,7 @@ import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
 import { Icon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
-import { cx, Menu, type MenuItem, toast } from "../shell/ui.tsx";
+import { cx, Menu, type MenuItem, PlainButton, toast } from "../shell/ui.tsx";
 import { useTaskDevice } from "./execution.tsx";
 
 /** No model's id can be this. */
@@ -70,8 +70,7 @@ export function ModelChips(props: ModelChipsProps) {
   else if (!catalog.available) status = t("Sign in to {0} on {1}", [t(AGENT_LABEL[agent]), device.name]);
 
   const field = (label: string, icon: ReactNode, isSet: boolean, content: string, title?: string) => (
-    <button
-      type="button"
+    <PlainButton
       className={cx(trigger, !isSet && "unset")}
       aria-label={label}
       aria-description={isSet ? content : undefined}
@@ -80,7 +79,7 @@ export function ModelChips(props: ModelChipsProps) {
     >
       {icon}
       <span className="truncate">{content}</span>
-    </button>
+    </PlainButton>
   );
   const usual = { value: "", label: t("Default") };
   const speeds = model?.speeds ?? [];

@@ -72,7 +72,13 @@ type ChipProps = { text: string; title: string; muted?: boolean; disabled: boole
 
 function Chip({ text, muted, ...rest }: ChipProps) {
   return (
-    <Button size="sm" className={cx("max-w-55", muted && "text-mut")} aria-label={text} {...rest}>
+    // Its words give way before the project's name does.
+    <Button
+      size="sm"
+      className={cx("min-w-control max-w-55 shrink-9999", muted && "text-mut")}
+      aria-label={text}
+      {...rest}
+    >
       <Icon name="folder" size={13} />
       <span className="wide truncate">{text}</span>
     </Button>

@@ -33,6 +33,28 @@ export function cx(...parts: (string | false | null | undefined)[]): string {
 
 type ButtonProps = ComponentProps<"button">;
 
+/** While a focused button is disabled, such as by what it has just begun, it keeps the focus. */
+export function PlainButton({ disabled = false, onClick, onFocus, onBlur, ...rest }: ButtonProps) {
+  const [isFocused, setFocused] = useState(false);
+  const isHeld = disabled && isFocused;
+  return (
+    <button
+      type="button"
+      {...rest}
+      {...(isHeld ? { "aria-disabled": true } : { disabled })}
+      onClick={isHeld ? (event) => event.preventDefault() : onClick}
+      onFocus={(event) => {
+        setFocused(true);
+        onFocus?.(event);
+      }}
+      onBlur={(event) => {
+        setFocused(false);
+        onBlur?.(event);
+      }}
+    />
+  );
+}
+
 export function Button({
   variant = "outline",
   size = "md",
@@ -40,13 +62,11 @@ export function Button({
   ...rest
 }: ButtonProps & { variant?: "outline" | "ghost" | "primary" | "danger"; size?: "sm" | "md" }) {
   const look = cx("btn", variant !== "outline" && variant, size === "sm" && "small", className);
-  return <button type="button" className={look} {...rest} />;
+  return <PlainButton className={look} {...rest} />;
 }
 
 export function IconButton({ label, className, ...rest }: ButtonProps & { label: string }) {
-  return (
-    <button type="button" className={cx("icon-btn", className)} aria-label={label} title={label} {...rest} />
-  );
+  return <PlainButton className={cx("icon-btn", className)} aria-label={label} title={label} {...rest} />;
 }
 
 export function Dot({ color, size = 8 }: { color: string; size?: number }) {

@@ -6,7 +6,7 @@ import type { ActionResult } from "../../server/domain/types.ts";
 import { loadAgain, NO_ANSWER } from "../actions.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { signOut } from "../shell/sign-out.ts";
-import { Button, cx } from "../shell/ui.tsx";
+import { Button, cx, PlainButton } from "../shell/ui.tsx";
 import { PANEL, PANEL_TITLE } from "./panel.tsx";
 
 /** The one message that a form shows at a time. */
@@ -127,7 +127,9 @@ export function Divider({ children }: { children: string }) {
 
 /** A way on that isn't the form's own. */
 export function TextButton(props: ComponentProps<"button">) {
-  return <button type="button" className="link text-control disabled:opacity-50" {...props} />;
+  return (
+    <PlainButton className="link text-control disabled:opacity-50 aria-disabled:opacity-50" {...props} />
+  );
 }
 
 /** The way out for somebody whose sign-in isn't complete, also while the form waits for an answer. */

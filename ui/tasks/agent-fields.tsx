@@ -67,7 +67,7 @@ export function AgentFields(props: AgentProps) {
             agent && (
               // As long as nobody has looked, there may be a session.
               <div className={cx(work.task === undefined && "invisible")}>
-                <StartSessionButton task={task} agent={agent} again={false} action={sessionAction} />
+                <StartSessionButton {...{ task, project, agent }} again={false} action={sessionAction} />
                 <RequestStatus match={({ taskId }) => taskId === task.id} className="mt-2" />
               </div>
             )

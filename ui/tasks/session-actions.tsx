@@ -1,6 +1,6 @@
 import { AGENT_LABEL } from "../../server/domain/agents.ts";
 import { isLiveSession } from "../../server/domain/sessions.ts";
-import type { Agent, Session } from "../../server/domain/types.ts";
+import type { Agent, Project, Session } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { DoerIcon } from "../sessions/doer.tsx";
 import { useReply } from "../sessions/reply.tsx";
@@ -15,6 +15,7 @@ import { StartSessionButton } from "./start-session.tsx";
 import { useSessionAction } from "./task-work.ts";
 
 type ActionsProps = Pick<PartProps, "task" | "work" | "sessionAction"> & {
+  project: Project | undefined;
   session: Session;
   /** Whoever would do the next session. */
   agent: Agent | null;
@@ -34,7 +35,7 @@ type ButtonsProps = ActionsProps & {
   write: (questions: string[]) => void;
 };
 
-function Buttons({ task, work, sessionAction, session, agent, computer, write }: ButtonsProps) {
+function Buttons({ task, project, work, sessionAction, session, agent, computer, write }: ButtonsProps) {
   const t = useTranslation();
   const { busy, run } = sessionAction;
   // They can be pressed while an agent is being started, but each counts once.
@@ -81,7 +82,7 @@ function Buttons({ task, work, sessionAction, session, agent, computer, write }:
         </Button>
       )}
       {agent && !live && task.status !== "done" && (
-        <StartSessionButton task={task} agent={agent} again action={sessionAction} />
+        <StartSessionButton {...{ task, project, agent }} again action={sessionAction} />
       )}
       {status === "finished" && (
         <Button variant="primary" onClick={() => mark(() => actions.markSessionDoneAction(id))}>

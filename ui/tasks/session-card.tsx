@@ -23,7 +23,8 @@ export function SessionCard(parts: PartProps) {
   const computer = work.computer ?? t("its computer");
   if (!session) return null;
   const live = isLiveSession(session);
-  const agent = agentOf(task, ctx.projects.find(({ id }) => id === task.projectId)?.agent);
+  const project = ctx.projects.find(({ id }) => id === task.projectId);
+  const agent = agentOf(task, project?.agent);
   const name = AGENT_LABEL[session.agent];
   const place = [session.folder, session.branch].filter(Boolean).join(" · ");
   const shown = report?.sessionId === session.id ? report : undefined;
@@ -53,7 +54,7 @@ export function SessionCard(parts: PartProps) {
           {place}
         </p>
       )}
-      <SessionActions {...parts} {...{ session, agent, computer }} />
+      <SessionActions {...parts} {...{ project, session, agent, computer }} />
       {agent && agent !== session.agent && task.status !== "done" && (
         <p className="remark">
           {t("Done by is {0} for the next session.", [AGENT_LABEL[agent]])}{" "}

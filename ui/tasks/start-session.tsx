@@ -1,5 +1,5 @@
 import { AGENT_LABEL, AGENTS, CLOUD_LABEL } from "../../server/domain/agents.ts";
-import type { Agent, Surface, Task } from "../../server/domain/types.ts";
+import type { Agent, Project, Surface, Task } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useSurfaces } from "../sessions/execution.tsx";
 import { startSessionOrAsk } from "../sessions/start.ts";
@@ -11,6 +11,7 @@ import type { SessionAction } from "./task-work.ts";
 
 type StartProps = {
   task: Task;
+  project: Project | undefined;
   /** Who starts unless the user chooses another. */
   agent: Agent;
   /** The task had a session before. */
@@ -19,12 +20,13 @@ type StartProps = {
 };
 
 /** Starts the task's agent, or one chosen from the menu, which the task then keeps. */
-export function StartSessionButton({ task, agent, again, action: { busy, run } }: StartProps) {
+export function StartSessionButton({ task, project, agent, again, action: { busy, run } }: StartProps) {
   const t = useTranslation();
   const surfaces = useSurfaces();
   const name = AGENT_LABEL[agent];
+  const computer = task.deviceId ?? project?.deviceId ?? null;
   const items = AGENTS.flatMap((offered) =>
-    surfaces(offered, task.deviceId, task.needs).map((surface): MenuItem<`${Agent} ${Surface}`> => {
+    surfaces(offered, computer, task.needs).map((surface): MenuItem<`${Agent} ${Surface}`> => {
       const inCloud = t(CLOUD_LABEL[offered]);
       return {
         value: `${offered} ${surface}`,

@@ -1,5 +1,6 @@
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { deviceConfig, updateDevice } from "../../device/config.ts";
+import { store } from "../../store/facade.ts";
 import { freshStart } from "../../store/fresh-start.testing.ts";
 import { type DeviceSettings, renameDeviceAction, updateDeviceSettingsAction } from "./computers.ts";
 
@@ -30,6 +31,16 @@ test("this computer's settings change one by one, and a refused one changes noth
   expect(await update({ claudeCommand: " claude --verbose " })).toMatchObject({ message: "Saved" });
   const changed = { terminal: "cmd", remoteAnswers: true, claudeCommand: "claude --verbose" };
   expect(deviceConfig()).toEqual({ ...before, ...changed });
+
+  // The account may have newer ones of the others.
+  const send = vi.spyOn(store, "updateDeviceRow").mockResolvedValue();
+  onTestFinished(() => send.mockRestore());
+  updateDevice({ deviceId: "desk" });
+  for (const given of [{ remoteCode: false }, { name: " Attic " }, { terminal: "wt" }]) await update(given);
+  expect(send.mock.calls).toEqual([
+    ["desk", { remoteCode: false }],
+    ["desk", { name: "Attic" }],
+  ]);
 });
 
 test("without an account only this computer has a name to change", async () => {

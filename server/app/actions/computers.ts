@@ -51,12 +51,11 @@ export async function updateDeviceSettingsAction(given: Partial<DeviceSettings>)
     remoteAnswers: flagOf(given.remoteAnswers),
   };
   const set = Object.entries(patch).filter(([, value]) => value !== undefined);
-  const config = updateDevice(Object.fromEntries(set));
+  const { deviceId } = updateDevice(Object.fromEntries(set));
 
-  if (config.deviceId && (name || remoteStart !== undefined || remoteCode !== undefined)) {
-    const row = { name: config.name, remoteStart: config.remoteStart, remoteCode: config.remoteCode };
-    // It holds here all the same.
-    await store.updateDeviceRow(config.deviceId, row).catch(() => {});
+  if (deviceId && (name || remoteStart !== undefined || remoteCode !== undefined)) {
+    // What isn't given may be newer there. It holds here all the same.
+    await store.updateDeviceRow(deviceId, { name: patch.name, remoteStart, remoteCode }).catch(() => {});
   }
   if (patch.claudeCommand || patch.codexCommand) checkThisDevice(mcpUrl()).catch(() => {});
   return refreshAndAnswer({ ok: true, message: "Saved" });
