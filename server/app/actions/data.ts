@@ -66,7 +66,7 @@ export async function importLegacyAction(): Promise<ActionResult> {
     const message = `Moved ${tasks} tasks, ${projects} projects and ${areas} areas to your account`;
     return refreshAndAnswer({ ok: true, message });
   } catch (failure) {
-    // The account may have a copy now, which the page lists.
+    // Without an answer the plan may be there all the same.
     return refreshAndAnswer(refuse(errorText(failure)));
   }
 }

@@ -17,14 +17,14 @@ export function withOwnFiles(plan: PlanRows): { plan: PlanRows; files: OwnFiles 
   const files: OwnFiles = { images: new Map(), patches: new Map() };
   const attachments = plan.attachments.map((row) => {
     if (!isImageFile(row.file)) return row;
-    const file = otherImageName(row.file);
+    const file = files.images.get(row.file) ?? otherImageName(row.file);
     files.images.set(row.file, file);
     return { ...row, file };
   });
   const reports = plan.reports.map((row) => {
     const diff = diffOf(row.diff);
     if (!diff?.patchId) return { ...row, diff };
-    const patchId = randomId();
+    const patchId = files.patches.get(diff.patchId) ?? randomId();
     files.patches.set(diff.patchId, patchId);
     return { ...row, diff: { ...diff, patchId } };
   });
