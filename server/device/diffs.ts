@@ -1,3 +1,4 @@
+import { existsSync } from "node:fs";
 import { join } from "node:path";
 import { readJson, recordOf } from "../domain/json.ts";
 import { dataDir } from "./data-dir.ts";
@@ -5,6 +6,8 @@ import { nameTwice, readIfThere, removeLeftovers, writeWhole } from "./protected
 import { isRandomId, randomId } from "./random-id.ts";
 
 const baseFile = (sessionId: string) => join(dataDir(), "diffs", `${sessionId}.base.json`);
+/** A session that two plans have in common has its note twice, and each removes one. */
+const secondBaseFile = (sessionId: string) => join(dataDir(), "diffs", `${sessionId}.base.2.json`);
 const patchFile = (patchId: string) => join(dataDir(), "diffs", `${patchId}.patch`);
 
 /** What was noted of the session's folder when it started, or null. */
@@ -28,8 +31,10 @@ export function writePatch(patch: string): string {
   return id;
 }
 
+/** `other` is the session's id in another plan. */
 export function nameBaseTwice(sessionId: string, other: string): void {
-  if (isRandomId(sessionId)) nameTwice(baseFile(sessionId), baseFile(other));
+  if (!isRandomId(sessionId)) return;
+  nameTwice(baseFile(sessionId), other === sessionId ? secondBaseFile(other) : baseFile(other));
 }
 
 export const namePatchTwice = (patchId: string, other: string) =>
@@ -37,7 +42,9 @@ export const namePatchTwice = (patchId: string, other: string) =>
 
 export function removeDiffFiles(sessionIds: string[], patchIds: string[]): void {
   removeLeftovers([
-    ...sessionIds.filter(isRandomId).map(baseFile),
+    ...sessionIds
+      .filter(isRandomId)
+      .map((id) => (existsSync(secondBaseFile(id)) ? secondBaseFile(id) : baseFile(id))),
     ...patchIds.filter(isRandomId).map(patchFile),
   ]);
 }

@@ -122,7 +122,7 @@ export function removeLeftovers(paths: string[]): void {
  * place. One that is gone stays gone.
  */
 export function nameTwice(path: string, other: string): void {
-  if (!existsSync(path)) return;
+  if (!existsSync(path) || existsSync(other)) return;
   try {
     linkSync(path, other);
   } catch {

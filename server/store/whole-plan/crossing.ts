@@ -5,7 +5,7 @@ import { isAttached, isInTerminal } from "../../domain/attention.ts";
 import { diffOf } from "../../domain/diffs.ts";
 import { CUT_OFF_TEXT, isLiveSession } from "../../domain/sessions.ts";
 import type { Session, SessionEvent } from "../../domain/types.ts";
-import type { PlanRows } from "../records/plan.ts";
+import type { NewIds, PlanRows } from "../records/plan.ts";
 
 /** What becomes of a plan that leaves one store for the other, where the first one keeps it too. */
 
@@ -31,16 +31,16 @@ export function withOwnFiles(plan: PlanRows): { plan: PlanRows; files: OwnFiles 
   return { plan: { ...plan, attachments, reports }, files };
 }
 
-type Sessions = ReadonlyMap<unknown, unknown>;
+type Sessions = NewIds["sessions"];
 
-/** `sessions` are those that get other ids: how each found its folder is noted under its id. */
-export function bringFiles({ images, patches }: OwnFiles, sessions: Sessions = new Map()): void {
+/** How each of the sessions found its folder is noted under its id. */
+export function bringFiles({ images, patches }: OwnFiles, sessions: Sessions): void {
   for (const [file, other] of images) nameImageTwice(file, other);
   for (const [patch, other] of patches) namePatchTwice(patch, other);
   for (const [session, other] of sessions) nameBaseTwice(String(session), String(other));
 }
 
-export function dropFiles({ images, patches }: OwnFiles, sessions: Sessions = new Map()): void {
+export function dropFiles({ images, patches }: OwnFiles, sessions: Sessions): void {
   removeImageFiles([...images.values()]);
   removeDiffFiles([...sessions.values()].map(String), [...patches.values()]);
 }

@@ -33,7 +33,7 @@ export const moveToThisComputer = () =>
     const arriving = withOwnFiles(withoutAgents({ ...account, attachments }, nowStamp()));
     const { plan, ids } = withLocalIds(arriving.plan);
     try {
-      bringFiles(arriving.files);
+      bringFiles(arriving.files, ids.sessions);
       await patiently(() =>
         takeIn({
           plan,
@@ -43,7 +43,7 @@ export const moveToThisComputer = () =>
         }),
       );
     } catch (failure) {
-      dropFiles(arriving.files);
+      dropFiles(arriving.files, ids.sessions);
       throw failure;
     }
     return { areas: plan.areas.length, projects: plan.projects.length, tasks: plan.tasks.length };

@@ -133,7 +133,7 @@ test("each plan keeps its images and diffs when every task of the other is delet
   expect(await workSeen()).toEqual(closed);
   await deleteAll();
   await signIn("ida");
-  expect((await workSeen()).slice(0, 2)).toEqual([true, "+ red"]);
+  expect((await workSeen()).slice(0, 3)).toEqual(found);
 });
 
 test("a plan whose arrival is done, but never confirmed, has come with its folders and images", async () => {
