@@ -144,7 +144,7 @@ begin
     if not exists (select from pg_policies where schemaname = 'public' and tablename = name) then
       execute format('revoke all on %I from authenticated', name);
     end if;
-    continue when name in ('user_state', 'key_counters', 'arrivals');
+    continue when name in ('user_state', 'key_counters', 'arrivals', 'saves');
     execute format('create or replace trigger take_turn before insert or update or delete on %I
       when (pg_trigger_depth() = 0) execute function private.take_turn()', name);
     execute format('create or replace trigger version_after_insert after insert on %I referencing new table as changed

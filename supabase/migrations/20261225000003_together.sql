@@ -1,10 +1,19 @@
 -- Several changes of the plan in one step: all of them, or none. Rights and row rules hold as for each alone.
---
--- A step names its table, and what to `add`, what to `set` where the columns in `where` have those values, or by
--- which to `remove`. `of` gives columns the id of the row that an earlier step added, by that step's place, and `more` raises numbers.
--- Where a step `must` find its row and doesn't, somebody else was quicker. The answer has each step's rows: whole ones
--- where it says so, else their ids.
-create or replace function public.save_together(steps jsonb) returns jsonb
+
+-- The last ones with their answers, for whoever asks again since an answer got lost: else a task would be there twice.
+create table if not exists saves (
+  user_id uuid not null default auth.uid() references auth.users on delete cascade,
+  id uuid not null,
+  saved_at timestamptz not null default now(),
+  answers jsonb,
+  primary key (user_id, id)
+);
+
+-- A step names its table, and what to `add`, what to `set` where the columns in `where` have those values, or by which
+-- to `remove`. `of` gives columns the id of the row that an earlier step added, by that step's place, and `more` raises
+-- numbers. Where a step `must` find its row and doesn't, somebody else was quicker. The answer has each step's rows:
+-- whole ones where it says so, else their ids.
+create or replace function public.save_together(save uuid, steps jsonb) returns jsonb
 language plpgsql set search_path = '' as $$
 declare
   step jsonb;
@@ -15,12 +24,18 @@ declare
   found_by text;
   command text;
   answer jsonb;
-  answers jsonb := '[]';
+  results jsonb := '[]';
 begin
+  -- While the first is still at it, the second waits here.
+  insert into public.saves (id) values (save) on conflict do nothing;
+  if not found then
+    return (select saves.answers from public.saves where id = save);
+  end if;
+
   for step in select value from jsonb_array_elements(steps) loop
     sought := coalesce(step -> 'where', step -> 'remove');
     given := coalesce(step -> 'add', step -> 'set', '{}') || coalesce(
-      (select jsonb_object_agg(key, answers #> array[value, '0', 'id']) from jsonb_each_text(step -> 'of')), '{}'
+      (select jsonb_object_agg(key, results #> array[value, '0', 'id']) from jsonb_each_text(step -> 'of')), '{}'
     );
     select string_agg(quote_ident(key), ', ') into columns from jsonb_object_keys(given) key;
     select coalesce(string_agg(format(', %1$I = one.%1$I + %2$L', key, value), ''), '')
@@ -45,11 +60,15 @@ begin
     if answer = '[]' and step ? 'must' then
       raise exception 'Somebody else has just changed this.' using errcode = 'PT409';
     end if;
-    answers := answers || jsonb_build_array(answer);
+    results := results || jsonb_build_array(answer);
   end loop;
-  return answers;
+
+  update public.saves set answers = results where id = save;
+  delete from public.saves where saved_at < now() - interval '1 hour';
+  return results;
 end
 $$;
 
 insert into private.open_functions values ('public.save_together') on conflict do nothing;
+insert into private.open_tables values ('saves') on conflict do nothing;
 call private.give_out();

@@ -62,6 +62,7 @@ test("Only who finished signing in to an account reads its rows, an agent no key
   const fresh = await again({ codeAge: 1 });
   await fillAccount(fresh);
   await fresh.rows("select begin_arrival(gen_random_uuid(), '{}')");
+  await fresh.rows("select save_together(gen_random_uuid(), '[]')");
   const { agent, login } = await connect(person, user);
   for (const name of await tables()) {
     expect(
@@ -276,6 +277,19 @@ test("A computer gets its place back at a new sign-in, but not while another mac
   expect(await later.rows("select is_default, revoked_at from devices")).toEqual([
     { is_default: true, revoked_at: null },
   ]);
+});
+
+test("What is saved once more, since its answer got lost, stays as it is", async () => {
+  const person = await signIn(database, { user: await signUp(database) });
+  const steps = [
+    { table: "tasks", add: { title: "Sail", created_at: "", updated_at: "" } },
+    { table: "subtasks", add: { title: "Rope" }, of: { task_id: 0 } },
+  ];
+  const save = (id: string) => person.value("select save_together($1, $2)", id, JSON.stringify(steps));
+  const id = crypto.randomUUID();
+  expect(await save(id)).toEqual(await save(id));
+  expect(await person.value("select count(*) from subtasks")).toBe(1);
+  expect(await person.value("select count(*) from tasks")).toBe(1);
 });
 
 test("Nobody learns which dependencies others have", async () => {

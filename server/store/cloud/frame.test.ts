@@ -30,6 +30,8 @@ test("a save that breaks off leaves nothing, and one that others were quicker wi
   await expect(finish()).rejects.toThrow("full_disk");
   await account.cloud.database.exec("alter table subtasks drop constraint full_disk");
   expect(await store.listTasks()).toMatchObject([{ id, status: "todo", repeat: "week" }]);
+  account.cloud.failNext("POST /rest/v1/rpc/save_together", { status: 540, code: "" });
+  await store.updateTask(id, { priority: 1 });
 
   const add = (text: string) =>
     saveTasks(new Map([[id, ({ description }) => ({ description: description + text })]]));

@@ -1,3 +1,6 @@
+import { randomUUID } from "node:crypto";
+import { setTimeout as sleep } from "node:timers/promises";
+import { isSilence } from "../../account/silence.ts";
 import type { Store, StoreFacade, Write } from "../contract.ts";
 import type { Columns } from "../records/table.ts";
 import { cloudClient, rowsOf, withFreeKeys } from "./frame.ts";
@@ -43,6 +46,24 @@ type Named<Name extends Write[0]> = (
 
 export type Changes = { [Name in Write[0]]: Named<Name> };
 
+/** In milliseconds. Somebody waits. */
+const LONGEST_TRY = 12_000;
+
+/** What got no answer is sent again. By its id the account knows what it has saved already. */
+async function send(steps: Step[]): Promise<Columns[]> {
+  const cloud = await cloudClient();
+  const save = randomUUID();
+  const end = Date.now() + LONGEST_TRY;
+  for (let tries = 1; ; tries++) {
+    try {
+      return await rowsOf(cloud.rpc("save_together", { save, steps }));
+    } catch (failure) {
+      if (!isSilence(failure) || tries === 3 || Date.now() > end) throw failure;
+      await sleep(tries * 200);
+    }
+  }
+}
+
 /** Saves all of the changes in one step, or none. */
 async function save(changes: readonly Change<unknown>[]): Promise<unknown[]> {
   const steps: Step[] = [];
@@ -57,8 +78,7 @@ async function save(changes: readonly Change<unknown>[]): Promise<unknown[]> {
   const undo: (() => void)[] = [];
   try {
     for (const { here } of changes) if (here) undo.push(here());
-    const cloud = await cloudClient();
-    const rows = steps.length > 0 ? await rowsOf(cloud.rpc("save_together", { steps })) : [];
+    const rows = steps.length > 0 ? await send(steps) : [];
     return changes.map(({ steps, answer }, at) =>
       answer?.(rows.slice(places[at], places[at]! + steps.length) as unknown as Rows),
     );
