@@ -275,7 +275,7 @@ test("a sign-in stays whose renewal was refused by whatever stands before the se
   const strangers = [401, 402, 408, 540, 544].map((status) => ({ status }));
   for (const refusal of [TOO_MANY, { status: 403, code: "" }, ...strangers]) {
     const { email } = await account.signIn({ email: "ivo@example.com", expired: true });
-    account.cloud.failNext("POST /auth/v1/token", refusal);
+    account.cloud.failNext("POST /auth/v1/token?grant_type=refresh_token", refusal);
     expect((await authState())?.user.email, JSON.stringify(refusal)).toBe(email);
   }
 });
@@ -316,7 +316,7 @@ test("an account is deleted for a password, a code or the link of the last minut
   expect(settle(await deleteAccount("wrong", " Kim@example.com"))).toBe(
     "That password didn't work. You can confirm by email instead.",
   );
-  account.cloud.failNext("POST /auth/v1/token", TOO_MANY);
+  account.cloud.failNext("POST /auth/v1/token?grant_type=password", TOO_MANY);
   expect(settle(await deleteAccount(PASSWORD, kim.email))).toMatch(/^Too many tries/);
   expect(settle(await deleteAccount("", kim.email))).toMatch(/^Confirm with your current password/);
   expect([await exists(kim.email), await signIns(kim.id)]).toEqual([true, 1]);

@@ -63,7 +63,8 @@ const sendClean: typeof fetch = async (address, request) => {
       body: body.replace(ESCAPE, (sequence) => (sequence.length > 2 ? "" : sequence)),
     }),
   };
-  const ask = () => timed(() => fetch(String(address).replaceAll("%00", ""), clean));
+  const ask = (signal: AbortSignal | null) =>
+    timed(() => fetch(String(address).replaceAll("%00", ""), { ...clean, signal }));
   const answer = await patiently(ask, request);
   if (answer.status !== 404) return answer;
   const text = await answer.text();

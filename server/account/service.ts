@@ -70,14 +70,20 @@ export async function answerOf<Answer extends { data: unknown; error: AuthError 
 /** What a person asked for may take longer: the service sends some e-mails before it answers. */
 const LONGEST_ANSWER = 10_000;
 
+/** The client renews once more then, and whoever asked has waited. */
+const LONGEST_RENEWAL = 3000;
+
 const SIGNS_IN = /\/auth\/v1\/(token|signup|verify|factors\/.+\/verify)\b/;
 
 const send: typeof fetch = async (address, request) => {
   const url = String(address);
   if (url.endsWith("/jwks.json")) return Response.json({ keys: await signingKeys(url, request?.headers) });
-  const ask = () => timed(() => fetch(address, { ...request, signal: AbortSignal.timeout(LONGEST_ANSWER) }));
-  const answer = await (MODE === "web" && isTry(url, request) ? tryOnce(url, ask) : patiently(ask, request));
   const isRenewal = url.includes("grant_type=refresh_token");
+  const signal = AbortSignal.timeout(isRenewal ? LONGEST_RENEWAL : LONGEST_ANSWER);
+  const ask = (signal: AbortSignal | null) => timed(() => fetch(address, { ...request, signal }));
+  const answer = await (MODE === "web" && isTry(url, request)
+    ? tryOnce(url, () => ask(signal))
+    : patiently(ask, { ...request, signal }));
   const endsSignIn = isRenewal || (url.endsWith("/auth/v1/user") && isRead(request));
   if (!answer.ok) return endsSignIn && !(await isVerdict(answer)) ? tryAgain() : answer;
   if (!SIGNS_IN.test(url)) return answer;
@@ -98,20 +104,27 @@ async function isVerdict(answer: Response): Promise<boolean> {
 
 const isRead = ({ method = "GET" }: RequestInit = {}) => ["GET", "HEAD"].includes(method);
 
-/** In milliseconds. */
-const PAUSES = [100, 400];
+/** How long an answer is waited for before it is asked for once more, and how long then, in milliseconds. */
+const TRIES = [2000, 3000];
 
-/** A page takes a dozen answers. What only reads is asked again where the service hiccups. */
-export async function patiently(ask: () => Promise<Response>, request?: RequestInit): Promise<Response> {
-  for (const pause of isRead(request) ? PAUSES : []) {
-    const answer = await ask().catch((failure: Error) => {
-      if (/^(Abort|Timeout)Error$/.test(failure.name)) throw failure;
-      return null;
-    });
+/**
+ * A page takes a dozen answers. What only reads is asked again where the service hiccups or a connection is dead. `ask`
+ * gives up when it is told to.
+ */
+export async function patiently(
+  ask: (signal: AbortSignal | null) => Promise<Response>,
+  { signal = null, ...request }: RequestInit = {},
+): Promise<Response> {
+  for (const longest of isRead(request) ? TRIES : []) {
+    const late = new AbortController();
+    const timer = setTimeout(() => late.abort(), longest);
+    const answer = await ask(signal ? AbortSignal.any([signal, late.signal]) : late.signal).catch(() => null);
+    clearTimeout(timer);
     if (answer && answer.status !== 408 && answer.status < 500) return answer;
-    await sleep(pause);
+    signal?.throwIfAborted();
+    if (!late.signal.aborted) await sleep(longest / 10);
   }
-  return ask();
+  return ask(signal);
 }
 
 /** How the clients for signing in reach the service. */

@@ -1,10 +1,13 @@
 import { beforeEach, expect, test } from "vitest";
 import { codeOf } from "../../../tools/cloud/sign-in/codes.ts";
+import { authState } from "../../account/connection.ts";
+import { updateDevice } from "../../device/config.ts";
 import { randomId } from "../../device/random-id.ts";
 import { inAccount } from "../../store/both-stores.testing.ts";
 import { store } from "../../store/facade.ts";
 import { freshStart } from "../../store/fresh-start.testing.ts";
 import { requestChangesRemoteAction, requestResumeAction, requestSessionAction } from "./requests.ts";
+import { answerAskAction } from "./sessions.ts";
 
 const account = inAccount();
 let email: string;
@@ -112,6 +115,24 @@ test("only what can work is asked of a computer", async () => {
   await store.revokeDevice(deviceId);
   await account.signIn({ email, code: "given" });
   expect(await errors([start()])).toEqual(["That computer isn't signed in to Tavrenly anymore."]);
+});
+
+test("what an agent asked before somebody signed in anew here is left to its terminal", async () => {
+  await authState();
+  updateDevice({ deviceId });
+  const { id: sessionId } = await store.createSession({
+    taskId,
+    agent: "claude",
+    status: "running",
+    deviceId,
+  });
+  const expiresAt = new Date(Date.now() + 60_000).toISOString();
+  const ask = () => store.createAsk({ sessionId, deviceId, kind: "question", text: "Red?", expiresAt });
+  expect(await answerAskAction((await ask()).id, "Yes")).toEqual({ ok: true, refresh: true });
+  const { id } = await ask();
+  await account.signIn({ email, code: "given" });
+  expect(await answerAskAction(id, "Yes")).toMatchObject({ message: "Answer it in the agent's terminal." });
+  expect(await store.getAsk(id)).toMatchObject({ status: "withdrawn", answer: null });
 });
 
 test("without an account there is no other computer", async () => {

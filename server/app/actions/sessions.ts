@@ -188,8 +188,10 @@ export async function answerAskAction(askId: string, answer: string, typedCode =
   try {
     await store.answerAsk(ask.id, text);
   } catch (failure) {
-    const refusal = isHere ? null : stepUpRefusal(failure, code);
-    return refusal ?? refreshAndAnswer(refuse(errorText(failure)));
+    const refusal = stepUpRefusal(failure, code);
+    // Whoever has signed in anew here since it asked is elsewhere to the account.
+    if (refusal) return isHere ? withdrawAskAction(ask.id) : refusal;
+    return refreshAndAnswer(refuse(errorText(failure)));
   }
   if (!isHere)
     return refreshAndAnswer({ ok: true, message: "Sent. The agent gets it within a few seconds." });

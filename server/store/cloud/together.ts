@@ -46,22 +46,19 @@ type Named<Name extends Write[0]> = (
 
 export type Changes = { [Name in Write[0]]: Named<Name> };
 
-/** In milliseconds. Somebody waits. */
-const LONGEST_TRY = 12_000;
+/** How long each try waits for its answer, in milliseconds. */
+const TRIES = [3_000, 3_000, 10_000];
 
-/** What got no answer is sent again. By its id the account knows what it has saved already. */
-async function send(steps: Step[]): Promise<Columns[]> {
-  const cloud = await cloudClient();
-  const save = randomUUID();
-  const end = Date.now() + LONGEST_TRY;
-  for (let tries = 1; ; tries++) {
-    try {
-      return await rowsOf(cloud.rpc("save_together", { save, steps }));
-    } catch (failure) {
-      if (!isSilence(failure) || tries === 3 || Date.now() > end) throw failure;
-      await sleep(tries * 200);
-    }
+/** What got no answer is sent again. By its id the account knows what it has saved already, or is still saving. */
+async function send(steps: Step[], save = randomUUID(), [patience, ...more] = TRIES): Promise<Columns[]> {
+  const cloud = await cloudClient(patience);
+  try {
+    return await rowsOf(cloud.rpc("save_together", { save, steps }));
+  } catch (failure) {
+    if (!isSilence(failure) || more.length === 0) throw failure;
   }
+  await sleep(200);
+  return send(steps, save, more);
 }
 
 /** Saves all of the changes in one step, or none. */
