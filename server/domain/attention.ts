@@ -123,6 +123,13 @@ const ENDS: readonly string[] = ["finished", "done", "closed", "ended"] satisfie
 export const isOpenAgain = (events: readonly SessionEvent[]) =>
   events.findLast(({ kind }) => kind === "resumed" || ENDS.includes(kind))?.kind === "resumed";
 
+/** The event for which the user is needed now. That an agent waits is no news once it has handed its work back. */
+export function needOf(session: Pick<Session, "status">, events: readonly SessionEvent[]) {
+  const event = attentionOf(events);
+  if (isLiveSession(session)) return event;
+  return event?.kind !== "waiting" && isOpenAgain(events) ? event : null;
+}
+
 /** Whether the session's agent was last opened in a terminal. */
 export function isInTerminal(
   { surface }: Pick<Session, "surface">,

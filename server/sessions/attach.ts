@@ -6,6 +6,7 @@ import type { Harness, OtherSession, Task } from "../domain/types.ts";
 import { MODE } from "../process/mode.ts";
 import { store, together } from "../store/facade.ts";
 import { inLaunchQueue, type LaunchResult, refuse, succeeded } from "./launch.ts";
+import { lookSoon } from "./living.ts";
 import { attachedConversations, otherSessionHere } from "./outside.ts";
 
 /** A session that the user started without the planner, as its list names it, and the task it works on. */
@@ -52,6 +53,7 @@ async function attach(outside: OutsideSession): Promise<LaunchResult> {
     ],
     ...(begins ? [["updateTask", task.id, { status: "progress" }] as const] : []),
   );
+  lookSoon();
   return succeeded(session, `Attached to ${task.key}`);
 }
 

@@ -1,7 +1,14 @@
 import { setTimeout } from "node:timers/promises";
 import { conversationFolder } from "../agents/conversations.ts";
 import { isOpenInCodex, type OpenConversation, openInClaude } from "../agents/open-conversations.ts";
-import { attentionOf, isInTerminal, isNeutralEvent, isStart, QUIET_MS } from "../domain/attention.ts";
+import {
+  attentionOf,
+  isAttached,
+  isInTerminal,
+  isNeutralEvent,
+  isStart,
+  QUIET_MS,
+} from "../domain/attention.ts";
 import { momentOf } from "../domain/dates.ts";
 import type { Session, SessionEvent } from "../domain/types.ts";
 import { processWide } from "../process/process-wide.ts";
@@ -32,6 +39,11 @@ export async function lookAtAgents(
   if (judged.length === 0 || (Math.abs(now - looks.at) < MINUTE && !judged.some(isNew))) return;
   looks.at = now;
   await lookAt(judged);
+}
+
+/** For a conversation whose program isn't known yet: its user may begin another one there at any time. */
+export function lookSoon(): void {
+  looks.at = 0;
 }
 
 /**
@@ -68,8 +80,8 @@ async function lookAt(sessions: readonly Session[]): Promise<void> {
 }
 
 /**
- * Where Claude Code goes on with the session. In its terminal the user may begin another conversation or send this one
- * to the background, which then has another program, but begins with the task's key as before.
+ * Where Claude Code goes on with the session. In its terminal the user may begin another conversation, or send this one
+ * to the background and so into another program: its name still begins with the task's key.
  */
 async function ownIn(
   open: readonly OpenConversation[],
@@ -93,8 +105,8 @@ async function goOnWith({ id, cliSessionId }: Session, { program, conversation }
 /** No hook tells of a permission given to an agent in the background, nor of a turn stopped before its first word. */
 async function noteStatus({ id }: Session, events: SessionEvent[], status: string, asked: number) {
   const last = events.findLast(({ kind }) => !isNeutralEvent(kind));
-  // Events only name a second.
-  if (!last || momentOf(last.at) + 1000 > asked) return;
+  // Events only name a second. An attached conversation is followed by its transcript.
+  if (!last || momentOf(last.at) + 1000 > asked || isAttached(events)) return;
   const attention = attentionOf(events)?.kind;
   if (status === "busy" && attention === "permission" && !holdsPermission(id)) await noteAgentActivity(id);
   const waits = status === "idle" || status === "shell";

@@ -1,5 +1,5 @@
 import { AGENT_LABEL, agentOf, TRUST_FIRST } from "../../server/domain/agents.ts";
-import { attentionOf, planOf } from "../../server/domain/attention.ts";
+import { needOf, planOf } from "../../server/domain/attention.ts";
 import { isLiveSession } from "../../server/domain/sessions.ts";
 import { sameText } from "../../server/domain/text.ts";
 import type { SessionReport as Report, Task } from "../../server/domain/types.ts";
@@ -35,7 +35,7 @@ export function SessionCard(parts: PartProps) {
         <StatusLine {...work} session={session} />
         {shown && pager}
       </div>
-      <AskCard key={session.id} session={session} attention={live ? attentionOf(events) : null} />
+      <AskCard key={session.id} session={session} attention={needOf(session, events)} />
       {shown ? (
         <SessionReport key={shown.id} report={shown} criteria={otherCriteria(shown, task)} working={live} />
       ) : (

@@ -1,5 +1,11 @@
 import { AGENT_LABEL, desktopStartText, TRUST_WAITING } from "../../server/domain/agents.ts";
-import { attentionOf, checkedIn, eventLine, waitingInTerminal } from "../../server/domain/attention.ts";
+import {
+  attentionOf,
+  checkedIn,
+  eventLine,
+  needOf,
+  waitingInTerminal,
+} from "../../server/domain/attention.ts";
 import { fmtTime } from "../../server/domain/dates.ts";
 import { isAnswers, isLiveSession } from "../../server/domain/sessions.ts";
 import type { Translator } from "../../server/domain/translate.ts";
@@ -33,9 +39,11 @@ export type Known = {
 };
 
 export function statusLine(known: Known, now: Date, t: Translator): { tone: Tone; text: string } {
-  const { session, reports } = known;
+  const { session, events, reports } = known;
   const { agent, status, note, startedAt, finishedAt } = session;
   if (isLiveSession(session)) return liveLine(known, now, t);
+  const need = needOf(session, events);
+  if (need) return { tone: "accent", text: eventLine(need, t.language) };
   const name = AGENT_LABEL[agent];
   switch (status) {
     case "finished": {

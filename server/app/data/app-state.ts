@@ -4,7 +4,7 @@ import { authState } from "../../account/connection.ts";
 import { nextStep } from "../../account/routing.ts";
 import { floatingTaskScope, planOwner } from "../../account/scope.ts";
 import { deviceChanges } from "../../device/config.ts";
-import { attentionOf } from "../../domain/attention.ts";
+import { needOf } from "../../domain/attention.ts";
 import { isLiveSession, LIVE_STATUSES } from "../../domain/sessions.ts";
 import type { AppState, LaunchRequest } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
@@ -138,11 +138,8 @@ async function readRecords(requests: readonly LaunchRequest[]) {
   const live = sessions.filter(isLiveSession);
   const finished = sessions.filter((session) => !isLiveSession(session));
   const open = pending.filter(({ expiresAt }) => Date.parse(expiresAt) > Date.now());
-  const again = await reopenedSessions(
-    live,
-    open.map(({ sessionId }) => sessionId),
-  );
-  const atWork = [...live, ...again];
+  const asking = open.map(({ sessionId }) => sessionId);
+  const atWork = [...live, ...(await reopenedSessions(live, asking))];
   const ids = atWork.map(({ id }) => id);
   const named = new Set(
     [...sessions, ...atWork, ...requests, ...pendingApprovals()].map(({ taskId }) => taskId),
@@ -169,9 +166,8 @@ async function readRecords(requests: readonly LaunchRequest[]) {
     })),
     attention: atWork.flatMap((session) => {
       const { id, taskId, agent } = session;
-      const event = attentionOf(events[id] ?? []);
-      // That an agent waits is no news once it has handed its work back.
-      if (!event || (event.kind === "waiting" && again.includes(session))) return [];
+      const event = needOf(session, events[id] ?? []);
+      if (!event) return [];
       const { id: eventId, kind, text, at } = event;
       return [{ id, ...nameOf(taskId), eventId, kind, text, at, agent }];
     }),

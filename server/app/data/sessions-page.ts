@@ -3,7 +3,7 @@ import { usesCloud } from "../../account/connection.ts";
 import { runsHere } from "../../agents/this-device.ts";
 import { trustCheck } from "../../agents/trust.ts";
 import { deviceConfig } from "../../device/config.ts";
-import { attentionOf, awaitedSince } from "../../domain/attention.ts";
+import { awaitedSince, needOf } from "../../domain/attention.ts";
 import { deviceOnline } from "../../domain/computers.ts";
 import { nowStamp, todayStr } from "../../domain/dates.ts";
 import { isLiveSession } from "../../domain/sessions.ts";
@@ -12,6 +12,7 @@ import type { OtherSession, Project, ReportBrief, Session } from "../../domain/t
 import { MODE } from "../../process/mode.ts";
 import { processWide } from "../../process/process-wide.ts";
 import { changesProblemIn, changesViaIn, untakenIn } from "../../sessions/lifecycle.ts";
+import { reopenedSessions } from "../../sessions/open-again.ts";
 import { attachedConversations, scanOtherSessions } from "../../sessions/outside.ts";
 import { store } from "../../store/facade.ts";
 import { pagePlan } from "./page-plan.ts";
@@ -48,13 +49,14 @@ async function ownSessions(
     pagePlan.devices(),
   ]);
   const live = sessions.filter(isLiveSession);
-  const events = await store.sessionEventsFor(live.map(({ id }) => id));
+  const atWork = [...live, ...(await reopenedSessions(live))];
+  const events = await store.sessionEventsFor(atWork.map(({ id }) => id));
   const eventsOf = ({ id }: Session) => events[id] ?? [];
   const tasksById = new Map(tasks.map((task) => [task.id, task]));
   const ended = (session: Session) =>
     endOf(session, doneTimes.get(session.id), tasksById.get(session.taskId));
   const groups = groupSessions(sessions, {
-    needsUser: (session) => attentionOf(eventsOf(session)) !== null,
+    needsUser: (session) => needOf(session, eventsOf(session)) !== null,
     endOf: ended,
     today: todayStr(),
     asked,
@@ -76,7 +78,7 @@ async function ownSessions(
     const isLive = isLiveSession(session);
     const handedBack = status === "finished" || status === "done";
     const context = { task, live: busy.has(taskId), newest: newest.get(taskId) };
-    const attention = isLive ? attentionOf(eventsOf(session)) : null;
+    const attention = needOf(session, eventsOf(session));
     const next = nextInLine(taskId, edges, tasksById);
     return {
       ...record,

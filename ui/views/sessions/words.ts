@@ -48,8 +48,10 @@ const isTerminalWait = (item: SessionItem, now: string): boolean =>
 
 /** The end of a session's row. */
 export function rowStatus(item: SessionItem, now: string, t: Translator): string {
-  const { status, startedAt, finishedAt, endAt } = item;
+  const { attention, status, startedAt, finishedAt, endAt } = item;
   const when = (stamp: string) => shortWhen(stamp, now, t);
+  // Polish writes "Ciebie" with a capital letter.
+  if (attention) return t(attentionWords(attention.kind)).replace(/^./u, (first) => first.toLowerCase());
   if (isLiveSession(item)) return liveStatus(item, now, t);
   if (status === "finished") {
     const how = { done: t("finished"), partial: t("partly done"), blocked: t("stuck") };
@@ -60,9 +62,7 @@ export function rowStatus(item: SessionItem, now: string, t: Translator): string
 }
 
 function liveStatus(item: SessionItem, now: string, t: Translator): string {
-  const { attention, status, surface, agent, changes, startedAt } = item;
-  // Polish writes "Ciebie" with a capital letter.
-  if (attention) return t(attentionWords(attention.kind)).replace(/^./u, (first) => first.toLowerCase());
+  const { status, surface, agent, changes, startedAt } = item;
   const inApp = surface === "desktop";
   if (status === "starting") {
     return inApp ? t("send the first message") : t("starting · waiting for check-in");
@@ -80,7 +80,8 @@ function liveStatus(item: SessionItem, now: string, t: Translator): string {
 
 /** How the session stands, in a sentence. */
 export function statusSentence(item: SessionItem, now: string, t: Translator): string {
-  const { agent, status, note, outcome, startedAt, finishedAt } = item;
+  const { attention, agent, status, note, outcome, startedAt, finishedAt } = item;
+  if (attention) return eventLine(attention, t.language);
   if (isLiveSession(item)) return liveSentence(item, now, t);
   const name = AGENT_LABEL[agent];
   if (status === "finished") {
@@ -94,11 +95,10 @@ export function statusSentence(item: SessionItem, now: string, t: Translator): s
 }
 
 function liveSentence(item: SessionItem, now: string, t: Translator): string {
-  const { attention, agent, surface, status, changes, startedAt } = item;
+  const { agent, surface, status, changes, startedAt } = item;
   const name = AGENT_LABEL[agent];
   const isStarting = status === "starting";
   const since = longWhen(startedAt, now, t);
-  if (attention) return eventLine(attention, t.language);
   if (isStarting && surface === "desktop") return t.generated(desktopStartText(agent));
   if (isTrustWait(item)) return t(TRUST_WAITING);
   if (isTerminalWait(item, now)) return quietSentence(agent, surface, t);
