@@ -90,14 +90,17 @@ async function keepExpired(change = (token: string) => token) {
 
 const asked = (what: string) => cloud.requests.filter(({ line }) => line.includes(what)).length;
 
-test("a sign-in that is due is renewed at the guard, and one that can't be is none", async () => {
+test("a sign-in that is due is renewed at the guard once for all who ask, and one that can't be is none", async () => {
   await keepExpired();
-  const renewed = await atTheGuard();
+  const before = asked("refresh_token");
+  const [renewed, again] = await Promise.all([atTheGuard(), atTheGuard()]);
+  expect([again.cookies, asked("refresh_token") - before]).toEqual([renewed.cookies, 1]);
   expect(renewed).toMatchObject({ signedIn: true, headers: { Pragma: "no-cache" } });
   expect(renewed.cookies.some(({ name, value }) => name.startsWith("sb-") && value !== "")).toBe(true);
 
   // The client says so in the log.
   vi.spyOn(console, "warn").mockReturnValue();
+  await keepExpired();
   await cloud.database.query("delete from auth.sessions");
   expect((await atTheGuard()).signedIn).toBe(false);
 });

@@ -1,53 +1,25 @@
-import {
-  type CookieMethodsServer,
-  combineChunks,
-  createServerClient,
-  parseCookieHeader,
-} from "@supabase/ssr";
+import { type CookieMethodsServer, createServerClient, parseCookieHeader } from "@supabase/ssr";
 import type { SupabaseClient } from "@supabase/supabase-js";
 import { cookies } from "next/headers.js";
 import { tokenOf } from "../device/tokens.ts";
-import { readJson, recordOf } from "../domain/json.ts";
 import { oncePerRequest } from "../process/request.ts";
 import { agentToken } from "./agent-token.ts";
 import { isNotSignedIn } from "./not-signed-in.ts";
+import { renewingOnce } from "./renewals.ts";
 import { answerOf, CLIENT_OPTIONS, inTime, supabaseConfig } from "./service.ts";
 import { COOKIE_OPTIONS, type RenewedCookie, type WebSession } from "./session-cookies.ts";
-import { isSigned, signingKeys } from "./signing-keys.ts";
 
 function clientOver(cookies: CookieMethodsServer): SupabaseClient {
   const { url, key } = supabaseConfig();
+  const { auth, global } = CLIENT_OPTIONS;
   /** As the client would call it too. */
   const storageKey = `sb-${new URL(url).hostname.split(".")[0]}-auth-token`;
-  const { auth, global } = CLIENT_OPTIONS;
-  // Made-up cookies would use up the renewals that the service grants the whole host.
-  const sendGenuine: typeof fetch = async (address, request) => {
-    const isRenewal = String(address).includes("grant_type=refresh_token");
-    if (!isRenewal || (await isGenuine(await keptToken(storageKey, cookies), request))) {
-      return global.fetch(address, request);
-    }
-    return Response.json({ error_code: "refresh_token_not_found", msg: "made up" }, { status: 400 });
-  };
   return createServerClient(url, key, {
     auth: { ...auth, storageKey },
-    global: { fetch: sendGenuine },
+    global: { fetch: renewingOnce(global.fetch, storageKey, cookies) },
     cookieOptions: COOKIE_OPTIONS,
     cookies,
   });
-}
-
-/** The access token that the cookies hold, expired or not. */
-async function keptToken(name: string, cookies: CookieMethodsServer): Promise<string> {
-  const all = (await cookies.getAll()) ?? [];
-  const kept = await combineChunks(name, (chunk) => all.find((cookie) => cookie.name === chunk)?.value);
-  const session = readJson(Buffer.from(kept?.replace("base64-", "") ?? "", "base64url").toString());
-  return String(recordOf(session)?.access_token);
-}
-
-/** Whether the project has signed the token. One that publishes no keys is asked for each. */
-async function isGenuine(token: string, { headers }: RequestInit = {}): Promise<boolean> {
-  const keys = await signingKeys(`${supabaseConfig().url}/auth/v1/.well-known/jwks.json`, headers);
-  return keys.length === 0 || isSigned(token, keys);
 }
 
 /** The client over the cookies of the request that is being answered. */
