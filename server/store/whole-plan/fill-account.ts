@@ -26,7 +26,8 @@ type Rest = { settings?: Columns[]; preferences?: Columns[] };
 export async function sendPlan(plan: PlanRows, rest: Rest = {}): Promise<WaitingPlan> {
   const arrival = randomUUID();
   const amounts = Object.fromEntries(PLAN_TABLES.map((table) => [table, plan[table].length]));
-  const cloud = await cloudClient();
+  // A slow line takes long for what is sent at once, too.
+  const cloud = await cloudClient(WHOLE_PLAN);
   const numbers = await rowOf(cloud.rpc("begin_arrival", { arrival, amounts }));
   const { rows, ids } = withIds(plan, numbers as Partial<Record<PlanTable, number[]>>);
   for (const [table, all] of Object.entries({ ...rows, ...rest })) {
@@ -37,9 +38,8 @@ export async function sendPlan(plan: PlanRows, rest: Rest = {}): Promise<Waiting
   return {
     ids,
     async takeIn(reason, { onlyIfEmpty = false } = {}) {
-      const patient = await cloudClient(WHOLE_PLAN);
       try {
-        await mustSucceed(patient.rpc("take_in", { arrival, reason, only_if_empty: onlyIfEmpty }));
+        await mustSucceed(cloud.rpc("take_in", { arrival, reason, only_if_empty: onlyIfEmpty }));
       } catch (failure) {
         // Only the answer may have got lost.
         if (!(await isThere(rows).catch(() => false))) throw failure;

@@ -3,7 +3,7 @@ import { boundUnder } from "../../device/bindings.ts";
 import { attachmentPath } from "../../device/images.ts";
 import { nowStamp } from "../../domain/dates.ts";
 import { MAX_PREFERENCES, preferenceOf } from "../../domain/preferences.ts";
-import { cloudClient, rowsOf } from "../cloud/frame.ts";
+import { cloudClient, rowsOf, WHOLE_PLAN } from "../cloud/frame.ts";
 import { CLOUD_PAGE_ROWS, planState } from "../cloud/lists.ts";
 import { takeIn } from "../local/copies.ts";
 import { patiently } from "../local/db.ts";
@@ -74,7 +74,8 @@ const inOrderOf = (column: string) => (one: Columns, other: Columns) =>
 
 /** Each page begins behind the last row of the one before: none is missed when somebody deletes others meanwhile. */
 async function allRows(table: string, id: string): Promise<Columns[]> {
-  const cloud = await cloudClient();
+  // As long as a slow line needs for a page.
+  const cloud = await cloudClient(WHOLE_PLAN);
   const rows: Columns[] = [];
   while (true) {
     const page = cloud.from(table).select().order(id).limit(CLOUD_PAGE_ROWS);
