@@ -87,10 +87,13 @@ test("what ends with a sign-in on this computer is told, and its file goes", asy
   expect(await authState()).toBeNull();
 
   updateDevice({ withoutAccount: true });
+  // It works on this computer's plan, and not on that of the account.
+  issueSessionToken("fedcba9876543210", 1);
   const { email, password } = await account.cloud.signIn();
   await (await supabase()).auth.signInWithPassword({ email, password });
   expect(told.at(-1)).toBe("began");
-  expect(deviceConfig().withoutAccount).toBe(false);
+  const { withoutAccount, sessionTokens, cutOff } = deviceConfig();
+  expect([withoutAccount, sessionTokens, cutOff?.local?.[0]]).toEqual([false, {}, "fedcba9876543210"]);
   writeFileSync(file(), JSON.stringify({ ...JSON.parse(readFileSync(file(), "utf8")), other: undefined }));
   await (await supabase()).auth.signOut({ scope: "local" });
   expect(existsSync(file())).toBe(false);
