@@ -69,6 +69,8 @@ export async function noteSnapshot(
 /** The versions of all open notes, in their order. It reads whole lists instead of every note's task by itself. */
 export async function noteVersions(scope: string, notes: readonly NoteTask[]): Promise<string[]> {
   if (notes.length === 0) return [];
+  // Else each list of an account would ask by itself whether it has changed. From here on nothing is written.
+  await store.stateVersion();
   const [tasks, areas, projects, sessions] = await Promise.all([
     store.listTasks(),
     store.listAreas(),

@@ -1,6 +1,8 @@
 import { setImmediate as turn } from "node:timers/promises";
 import { beforeEach, expect, test, vi } from "vitest";
 import { accountRows } from "../../account/client.ts";
+import { setTaskFolder } from "../../device/bindings.ts";
+import { dataDir } from "../../device/data-dir.ts";
 import { saveTasks } from "../../plan/repeats.ts";
 import { asOneRequest } from "../../process/request.ts";
 import { inAccount } from "../both-stores.testing.ts";
@@ -11,6 +13,7 @@ const account = inAccount();
 const { requestsOf } = account;
 
 beforeEach(async () => {
+  vi.unstubAllGlobals();
   await account.begin();
 });
 
@@ -63,6 +66,27 @@ test("a list is read again once what it shows has changed, whoever did it, and b
   expect(await read()).toHaveLength(1);
   await store.setSettings({ workStart: "07:00" });
   expect(await read()).toHaveLength(0);
+
+  // What this computer alone knows shows at once.
+  setTaskFolder("cloud", first!, dataDir());
+  expect(await read()).toHaveLength(0);
+  expect(await store.listTasks()).toMatchObject([{ id: first, folder: dataDir() }, { folder: null }]);
+});
+
+test("in an older database any change has all lists read again", async () => {
+  await fill(2);
+  const { fetch } = globalThis;
+  vi.stubGlobal("fetch", async (...asked: Parameters<typeof fetch>) => {
+    const answer = await fetch(...asked);
+    if (!String(asked[0]).includes("/user_state")) return answer;
+    const [{ user_id, version }] = await answer.json();
+    return Response.json([{ user_id, version }]);
+  });
+  const read = () => requestsOf(async () => [await store.listTasks(), await store.listEdges()]);
+  await read();
+  expect(await read()).toHaveLength(0);
+  await store.setSettings({ workStart: "07:00" });
+  expect(await read()).toHaveLength(3);
 });
 
 test("a sign-in that ends while a page is read leaves the next one the whole plan", async () => {
