@@ -125,6 +125,16 @@ test("whoever is signed in stays so while the service gives no signing keys", as
   expect([(await atTheGuard()).signedIn, asked("jwks") - before]).toEqual([true, 1]);
 });
 
+test("a host whose clock is an hour ahead takes nobody's sign-in for expired", async () => {
+  const { session, stored } = await cloud.signIn();
+  const ahead = 70 * 60;
+  const kept = { ...session, expires_at: session.expires_at + ahead };
+  browser.cookies.set(Object.keys(stored)[0]!, JSON.stringify(kept));
+  vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + ahead * 1000 });
+  onTestFinished(() => void vi.useRealTimers());
+  expect(await atTheGuard()).toMatchObject({ signedIn: true, cookies: [] });
+});
+
 test("while the service is silent nobody can tell who is signed in, and signing out works", async () => {
   const { authState } = await import("./connection.ts");
   const { signOut } = await import("./sign-out.ts");

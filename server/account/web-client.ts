@@ -38,12 +38,15 @@ export const requestClient = oncePerRequest(async () => {
   });
 });
 
+/** For a token that the service has just taken or given: by a clock that is ahead it would count as expired. */
+const AT_ANY_TIME = { allowExpired: true };
+
 /** The sign-in of an agent's token, or else of the request's cookies. Raises while the service is out of reach. */
 export async function requestSignIn() {
   const token = agentToken();
   const { auth } = await requestClient();
   const { user } = await answerOf(auth.getUser(token));
-  const verified = user && (await answerOf(auth.getClaims(token)));
+  const verified = user && (await answerOf(auth.getClaims(token, AT_ANY_TIME)));
   return verified && { user, claims: verified.claims };
 }
 
@@ -70,7 +73,11 @@ export async function readWebSession({ headers: given }: Pick<Request, "headers"
       Object.assign(headers, asked);
     },
   });
-  return { signedIn: await areGood(auth.getClaims()), cookies: [...renewed.values()], headers };
+  return {
+    signedIn: await areGood(auth.getClaims(undefined, AT_ANY_TIME)),
+    cookies: [...renewed.values()],
+    headers,
+  };
 }
 
 /** Null while nobody can tell. */
