@@ -2,12 +2,13 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { projectFolder, setProjectFolder } from "../../device/bindings.ts";
-import { deviceConfig } from "../../device/config.ts";
+import { deviceConfig, updateDevice } from "../../device/config.ts";
 import { writeBase, writePatch } from "../../device/diffs.ts";
 import { attachmentPath } from "../../device/images.ts";
 import { isPrivate } from "../../device/private.testing.ts";
 import { writeWhole } from "../../device/protected-files.ts";
 import type { SessionDiff } from "../../domain/types.ts";
+import type { AttachmentInput } from "../contract.ts";
 import { freshStart } from "../fresh-start.testing.ts";
 import { deleteLocalCopy, localCopies, localSummary, resetLocal, restoreLocal } from "./copies.ts";
 import { db, planNumber } from "./db.ts";
@@ -162,10 +163,10 @@ test("images and diffs go with the last copy that names them, unless the plan do
   writeBase(session.id, {});
   const patchId = writePatch("+ red");
   createReport({ ...names, summary: "Red", diff: { base: "abcd", patchId } as SessionDiff });
-  const attach = (n: number) => {
+  const attach = (n: number, to: AttachmentInput = names) => {
     writeWhole(attachmentPath(image(n)), "");
     const stored = { id: image(n).slice(0, 16), file: image(n), mime: "image/png", bytes: 1 } as const;
-    addAttachment({ ...stored, width: null, height: null }, names);
+    addAttachment({ ...stored, width: null, height: null }, to);
   };
   const left = () => ["attachments", "diffs"].flatMap((name) => readdirSync(join(folder, name)));
   attach(1);
@@ -185,6 +186,13 @@ test("images and diffs go with the last copy that names them, unless the plan do
   // As the oldest.
   startOver(10);
   expect(left()).toEqual([]);
+
+  // The account of an earlier version may name it as well.
+  updateDevice({ userId: "ann" });
+  attach(3, { taskId: createTask({ title: "Paint", areaId: "work" }).id });
+  resetLocal("empty");
+  deleteLocalCopy(localCopies()[0]!.id);
+  expect(left()).toEqual([image(3)]);
 });
 
 test("the note that tells whose folders are right stays until the disk has the plan", () => {
