@@ -50,9 +50,6 @@ function cloudError(failure: Error & { code?: string }): Error {
   return explained ? failure : new Error(NO_ANSWER);
 }
 
-/** Whether the database itself said no. Without an answer it may have done what it was asked for. */
-export const isRefusal = (failure: unknown) => Boolean((failure as { code?: string }).code);
-
 /** Whether the database refused a second row of something that there is one of. */
 export const isDuplicate = (failure: unknown) => (failure as { code?: string }).code === "23505";
 

@@ -1,10 +1,11 @@
 import { existsSync } from "node:fs";
 import { activeDevice } from "../../account/connection.ts";
+import { isSilence } from "../../account/silence.ts";
 import { bindAlso, boundUnder, forgetAll, taskKey, unbind } from "../../device/bindings.ts";
 import type { Bindings } from "../../device/config.ts";
 import { isTime, nowStamp } from "../../domain/dates.ts";
 import { cleanPreference, cleanTopic, MAX_PREFERENCES } from "../../domain/preferences.ts";
-import { cloudClient, isRefusal, rowsOf } from "../cloud/frame.ts";
+import { cloudClient, rowsOf } from "../cloud/frame.ts";
 import { localDbPath } from "../local/db.ts";
 import { settingsOfDevice } from "../local/migrate.ts";
 import { noteWithoutId } from "../on-this-computer.ts";
@@ -41,7 +42,8 @@ export const importLegacy = () =>
     try {
       await takeIn("empty", { onlyIfEmpty: true });
     } catch (failure) {
-      if (isRefusal(failure)) {
+      // Without an answer the plan may be there all the same.
+      if (!isSilence(failure)) {
         unbind(bindings);
         dropFiles(files, ids.sessions);
       }
