@@ -1,13 +1,17 @@
 import { randomUUID } from "node:crypto";
 import { beforeEach, expect, test, vi } from "vitest";
+import { authState } from "../../../../account/connection.ts";
 import { updateDevice } from "../../../../device/config.ts";
 import { localNoteDisplays } from "../../../../device/note-displays.ts";
 import type { Task } from "../../../../domain/types.ts";
+import { asOneRequest } from "../../../../process/request.ts";
+import { inAccount } from "../../../../store/both-stores.testing.ts";
 import { store } from "../../../../store/facade.ts";
 import { freshStart } from "../../../../store/fresh-start.testing.ts";
 import { noteSnapshot, versionOf } from "../../../notes/snapshot.ts";
 import { GET, POST } from "./route.ts";
 
+const account = inAccount();
 const KEY = "0123456789abcdef0123456789abcdef";
 const display = { id: "1", label: "Desk", x: 0, y: 0, width: 1920, height: 1040, primary: true };
 const displays = {
@@ -154,4 +158,17 @@ test("a note has another version after every change that it shows, the same on i
     events: [{ text: "Which colour?" }],
     report: null,
   });
+});
+
+test("an open note whose plan stays as it is costs its account one look", async () => {
+  await account.begin();
+  const scope = (await authState())!.user.id;
+  const { id, createdAt } = await store.createTask({ title: "Open" });
+  const asks = async (notes: object[]) => {
+    const before = account.cloud.requests.length;
+    expect(await asOneRequest(() => exchange({ scope, notes }))).toMatchObject({ versions: notes });
+    return account.cloud.requests.length - before;
+  };
+  await asks([{ id, createdAt }]);
+  expect(await asks([{ id, createdAt }])).toBe((await asks([])) + 1);
 });
