@@ -61,6 +61,8 @@ type FormProps = {
   /** Names what is typed. It is kept until whoever shows the form takes it. */
   name: string;
   agent: Agent;
+  /** What the user wrote before, to go on with. */
+  before?: string;
   /** While the text is on its way. */
   pending: boolean;
   onSend: (text: string) => void;
@@ -71,13 +73,17 @@ type FormProps = {
 export function AnswerForm({
   name,
   agent,
+  before = "",
   questions,
   pending,
   onSend,
   onCancel,
 }: FormProps & { questions: string[] }) {
   const t = useTranslation();
-  const [texts, write] = useUnsentTexts([...questions, "more"].map((field) => `${name}: ${field}`));
+  const [texts, write] = useUnsentTexts(
+    [...questions, "more"].map((field) => `${name}: ${field}`),
+    [...questions.map(() => ""), before],
+  );
   const answers = texts.slice(0, -1);
   const extra = texts.at(-1)!;
   const ready = !pending && answers.some((answer) => answer.trim());
@@ -120,9 +126,9 @@ export function AnswerForm({
 }
 
 /** Says what should change in the work that an agent handed back. */
-export function RequestChangesForm({ name, agent, pending, onSend, onCancel }: FormProps) {
+export function RequestChangesForm({ name, agent, before = "", pending, onSend, onCancel }: FormProps) {
   const t = useTranslation();
-  const [[text = ""], write] = useUnsentTexts([`${name}: changes`]);
+  const [[text = ""], write] = useUnsentTexts([`${name}: changes`], [before]);
   const ready = !pending && text.trim() !== "";
   const send = () => {
     if (ready) onSend(text.trim());

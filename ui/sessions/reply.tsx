@@ -2,14 +2,18 @@ import { useEffect, useEffectEvent, useState } from "react";
 import { isAnswers } from "../../server/domain/sessions.ts";
 import type { ActionResult } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
-import { hasTexts, keepText, takeFromLastPage, takeTexts, useNextPage } from "../shell/kept-text.ts";
+import { keepText, keptText, takeFromLastPage, takeTexts, useNextPage } from "../shell/kept-text.ts";
 import { AnswerForm, RequestChangesForm, replyElsewhere, wordsTo } from "./answer-forms.tsx";
 import { askForChangesOn, type SessionRef } from "./start.ts";
 
-const replyHere = (sessionId: string) => `${wordsTo(sessionId)}reply`;
-
 /** It keeps the questions that it answers, none for changes: the agent may report again. */
-type Reply = { session: SessionRef; questions: string[]; sent?: true };
+type Reply = {
+  session: SessionRef;
+  questions: string[];
+  /** What it begins with. */
+  before?: string;
+  sent?: true;
+};
 
 type Ways = {
   /** The other computer that has to send it, if any: that one is asked in the run sheet. */
@@ -32,17 +36,12 @@ export function useReply(
   useEffect(() => takeBack(), []);
 
   function write(questions: string[]) {
-    const name = replyHere(session.id);
-    const answers = replyElsewhere(session.id, "answers");
-    const isBegun = [name, answers, replyElsewhere(session.id, "changes")].some(hasTexts);
-    const before = isBegun ? null : untaken;
+    // What was typed into the sheet and never sent waits there.
+    const typed = keptText(replyElsewhere(session.id, questions.length > 0 ? "answers" : "changes"));
     // Answers come with their questions, in one text.
-    const isWhole = questions.length === 0 || (before !== null && isAnswers(before));
-    // Those that were given and never sent wait in the sheet.
-    const text = isWhole ? before : via && takeTexts(answers)[0];
-    if (via && (isWhole || text)) return askForChangesOn(session, via, text ?? undefined);
-    if (before) keepText(`${name}: ${isWhole ? "changes" : "more"}`, before);
-    setReply({ session, questions: isWhole ? [] : questions });
+    const isWhole = questions.length === 0 || isAnswers(untaken ?? "");
+    if (via && (typed || isWhole)) askForChangesOn(session, via, typed ?? untaken ?? undefined);
+    else setReply({ session, questions: isWhole ? [] : questions, before: untaken ?? undefined });
   }
 
   // Once it is sent, it stays until the agent is seen at work. Kept any longer it would come back with the next work.
@@ -51,7 +50,7 @@ export function useReply(
   if (!reply || isOver) return { form: null, write };
 
   const { id, agent } = reply.session;
-  const name = replyHere(id);
+  const name = `${wordsTo(id)}reply`;
   const end = (last: Reply | null) => {
     takeTexts(name);
     setReply(last);
@@ -63,12 +62,14 @@ export function useReply(
       return answer;
     });
   const handOn = (text: string, deviceId: string) => {
+    keepText(replyElsewhere(id, "answers"), text);
     askForChangesOn(reply.session, deviceId, text);
     end(null);
   };
   const form = {
     name,
     agent,
+    before: reply.before,
     pending: busy,
     onCancel: () => end(null),
     onSend: (text: string) => (via ? handOn(text, via) : send(text)),

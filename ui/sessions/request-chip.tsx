@@ -3,6 +3,7 @@
 import Link from "next/link";
 import { deviceOnline } from "../../server/domain/computers.ts";
 import type { Translator } from "../../server/domain/translate.ts";
+import type { LaunchStatus } from "../../server/domain/types.ts";
 import { send } from "../shell/events.ts";
 import { Icon, type IconName } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
@@ -60,7 +61,7 @@ function wordsOf(request: LaunchRequestView, now: number, offline: boolean, t: T
   }
 }
 
-const ICONS: Record<string, IconName> = {
+const ICONS: Partial<Record<LaunchStatus, IconName>> = {
   launched: "check",
   expired: "clock",
   denied: "refused",

@@ -10,7 +10,7 @@ import { useAction } from "../shell/action.ts";
 import { Dialog } from "../shell/dialog.tsx";
 import { type RunSheetRequest, useShellEvent } from "../shell/events.ts";
 import { Icon } from "../shell/icons.tsx";
-import { keepText, takeTexts, useUnsentTexts } from "../shell/kept-text.ts";
+import { takeTexts, useUnsentTexts } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { noteSentRequest, useClock } from "../shell/live-state.ts";
 import { Button, IconButton, toast } from "../shell/ui.tsx";
@@ -31,7 +31,6 @@ export function RemoteStart() {
   const [open, setOpen] = useState<{ turn: number; asked: Asked } | null>(null);
   useShellEvent("tavrenly:remote-start", async (request) => {
     const own = ++turn.current;
-    if (request.kind === "changes" && request.text) keepText(fieldOf(request), request.text);
     const response = await fetch(`/api/tasks/${request.taskId}/run`).catch(() => null);
     const task: TaskToRun | null | undefined = response?.ok ? await response.json() : undefined;
     if (own !== turn.current) return;
@@ -66,7 +65,10 @@ function RunSheet({ asked, computers, onClose }: SheetProps) {
   const [deviceId, setDeviceId] = useState(opening.deviceId);
   const [agent, setAgent] = useState(request.agent);
   const [place, setPlace] = useState(isStart ? (request.surface ?? null) : null);
-  const [[text = ""], write] = useUnsentTexts(request.kind === "changes" ? [fieldOf(request)] : []);
+  const [[text = ""], write] = useUnsentTexts(
+    request.kind === "changes" ? [fieldOf(request)] : [],
+    request.kind === "changes" ? [request.text ?? ""] : [],
+  );
   const [busy, setBusy] = useState<"sending" | "starting" | null>(null);
   const [failure, setFailure] = useState<string | null>(null);
 

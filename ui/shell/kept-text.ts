@@ -276,6 +276,8 @@ export function useDraft(
   };
 }
 
+export const keptText = (name: string): string | undefined => unsaved.get(name)?.text;
+
 /** Puts a text into a field that isn't there yet. */
 export const keepText = (name: string, text: string): void => keep(name, text ? { text } : null);
 
@@ -293,9 +295,12 @@ export function useAddition(name: string, run: Run, add: (text: string) => Promi
   };
 }
 
-/** Texts that are sent together once they are complete. They outlast their fields, until `takeTexts` takes them. */
-export function useUnsentTexts(names: readonly string[]) {
-  const [texts, setTexts] = useState(() => names.map((name) => unsaved.get(name)?.text ?? ""));
+/**
+ * Texts that are sent together once they are complete. What is typed outlasts its field, until `takeTexts` takes it; what
+ * the fields begin with, if anything, doesn't.
+ */
+export function useUnsentTexts(names: readonly string[], first: readonly string[] = []) {
+  const [texts, setTexts] = useState(() => names.map((name, at) => keptText(name) ?? first[at] ?? ""));
   function write(index: number, text: string) {
     keepText(names[index]!, text);
     setTexts((before) => before.with(index, text));

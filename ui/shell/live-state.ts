@@ -1,5 +1,5 @@
 import { useEffect, useState, useSyncExternalStore } from "react";
-import type { AppState } from "../../server/domain/types.ts";
+import type { AppState, LaunchStatus } from "../../server/domain/types.ts";
 import { send } from "./events.ts";
 
 /** One request to start, resume or change a session on another computer. */
@@ -62,7 +62,7 @@ export function dismissRequest(id: string): void {
 }
 
 /** A request lapses by this window's clock, also when the server hasn't been asked since. */
-export function statusAt({ status, expiresAt }: LaunchRequestView, now: number): string {
+export function statusAt({ status, expiresAt }: LaunchRequestView, now: number): LaunchStatus {
   return status === "pending" && Date.parse(expiresAt) <= now ? "expired" : status;
 }
 
