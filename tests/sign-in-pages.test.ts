@@ -239,12 +239,12 @@ test("a page that fails as it refreshes by itself comes back, with what was bein
   await page.keyboard.press("c");
   const title = page.getByLabel("Task title");
   await title.fill("Paint the boat");
-  for (let times = 0; times < 12; times++) cloud.failNext("GET /rest/v1/areas", { status: 540 });
+  for (let times = 0; times < 12; times++) cloud.failNext("GET /rest/v1/areas", { status: 540, code: "" });
   await cloud.database.query(
     "insert into areas (user_id, name, key, color) values ($1, 'Garden', 'GRD', '#70B192')",
     [id],
   );
-  await page.getByText("Something went wrong").waitFor();
+  await page.getByText("Tavrenly Cloud doesn't answer. Try again in a moment.").waitFor();
   await heading(page, "Today");
   await expect.poll(() => title.inputValue()).toBe("Paint the boat");
   await page.getByRole("link", { name: "Garden" }).waitFor();

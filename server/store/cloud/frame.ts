@@ -42,13 +42,16 @@ const OUT_OF_REACH = /^(PGRST00|08|53|57P)/;
 function cloudError(failure: Error & { code?: string }): Error {
   if (failure.code === "PT409") return new Outdated();
   if (LACKING.includes(failure.code ?? "")) {
-    return new Error("Your account's database needs an update: docs/cloud.md says how.");
+    return forPeople(new Error("Your account's database needs an update: docs/cloud.md says how."));
   }
   const explained =
     isNotSignedIn(failure) ||
     (failure.name === "PostgrestError" && failure.code && !OUT_OF_REACH.test(failure.code));
-  return explained ? failure : new Error(NO_ANSWER);
+  return explained ? failure : forPeople(new Error(NO_ANSWER));
 }
+
+/** A page that fails shows them this too: the framework keeps a message from the browser, but not a digest. */
+const forPeople = (failure: Error) => Object.assign(failure, { digest: failure.message });
 
 /** Whether the database refused a second row of something that there is one of. */
 export const isDuplicate = (failure: unknown) => (failure as { code?: string }).code === "23505";

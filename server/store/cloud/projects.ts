@@ -74,7 +74,7 @@ export const changes = {
   async mergeProject(shared, fromId, intoId) {
     if (!isUuid(fromId) || !isUuid(intoId) || fromId === intoId) return { steps: [] };
     // Several may be merged in one step: what each of them changes is noted here for the next.
-    const projects = await shared("projects", listProjects);
+    const projects = await shared("projects", async () => (await listProjects()).map((one) => ({ ...one })));
     const from = projects.find(({ id }) => id === fromId);
     const into = projects.find(({ id }) => id === intoId);
     if (!from || !into) return { steps: [] };
