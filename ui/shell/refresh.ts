@@ -25,8 +25,11 @@ export function useRefresh(): () => void {
 
 const askForState = () => fetch("/api/state", { cache: "no-store" }).catch(() => null);
 
-/** Whether the server can give a page now, which takes an account that answers. */
-export const canRead = async () => (await askForState())?.ok === true;
+/** Whether the server can give a page now, if that of signing in. It takes an account that answers. */
+export async function canRead(): Promise<boolean> {
+  const answer = await askForState();
+  return answer !== null && answer.status < 500;
+}
 
 /** Whether all that the server can give now is an error. */
 export const hasOnlyErrors = async () => (await askForState())?.ok === false;
