@@ -48,17 +48,22 @@ export async function sendPlan(plan: PlanRows, rest: Rest = {}): Promise<Waiting
   };
 }
 
+/** The other tables have numbers. */
+const NEW_ID: Partial<Record<PlanTable, (row: Columns) => Id>> = {
+  areas: () => randomUUID(),
+  projects: () => randomUUID(),
+  sessions: randomId,
+  attachments: ({ id }) => String(id),
+};
+
 /** The plan with ids as an account has them: of `numbers` nobody else gets any. */
 function withIds(plan: PlanRows, numbers: Partial<Record<PlanTable, number[]>>) {
   const [rows, ids] = [{ ...plan }, noIds()];
-  const idFor = (table: PlanTable, row: Columns): Id => {
-    if (table === "areas" || table === "projects") return randomUUID();
-    if (table === "sessions") return randomId();
-    return table === "attachments" ? String(row.id) : numbers[table]!.shift()!;
-  };
   for (const table of PLAN_TABLES) {
+    const free = numbers[table]?.values();
+    const newId = NEW_ID[table] ?? (() => free!.next().value!);
     rows[table] = relinked(plan, table, ids).map((row) => {
-      const id = idFor(table, row);
+      const id = newId(row);
       ids[table].set(row.id ?? row, id);
       return { ...row, id };
     });
