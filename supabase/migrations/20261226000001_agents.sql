@@ -94,29 +94,67 @@ begin
 end
 $$;
 
+-- Beside a sign-in by Google that its person adds, the service takes one that an agent brings, whatever "Manual linking" says,
+-- and signs whoever has it in as the person. It adds one of the same address by itself.
+create or replace function private.keep_own_identities() returns trigger
+language plpgsql security definer set search_path = '' as $$
+declare
+  identity jsonb := to_jsonb(new);
+begin
+  if identity ->> 'provider' not in ('email', 'phone') and exists (
+    select from auth.users
+    where id = new.user_id and lower(email) <> coalesce(lower(identity #>> '{identity_data,email}'), '')
+  ) then
+    raise exception 'That account has another e-mail address.';
+  end if;
+  return new;
+end
+$$;
+create or replace trigger keep_own_identities before insert on auth.identities
+for each row execute function private.keep_own_identities();
+
 -- Every token carries the person's profile, and a host's cookies the names of their authenticators too. With long ones no
--- request gets through any more.
-create or replace function private.size_in_token(value text) returns integer
+-- request gets through any more. One that was longer before may shrink.
+create or replace function private.size_in_token(value jsonb) returns integer
 language sql immutable set search_path = '' as $$
   -- The service writes each of these as six letters.
-  select octet_length(regexp_replace(value, '[<>&\u2028\u2029]', '------', 'g'))
+  select octet_length(regexp_replace(value::text, '[<>&\u2028\u2029]', '------', 'g'))
 $$;
--- One that was longer before may shrink.
-create or replace function private.keep_short() returns trigger
+
+-- The profile as the next sign-in by Google leaves it, which would else be refused once an agent has filled the profile up.
+create or replace function private.profile_to_come(person jsonb) returns jsonb
+language sql stable security definer set search_path = '' as $$
+  select (person -> 'raw_user_meta_data') || coalesce(jsonb_object_agg(key, value), '{}')
+  from auth.identities identity, jsonb_each(to_jsonb(identity) -> 'identity_data')
+  where user_id = (person ->> 'id')::uuid
+$$;
+create or replace function private.keep_profile_short() returns trigger
 language plpgsql security definer set search_path = '' as $$
 begin
-  if private.size_in_token(to_jsonb(new) ->> tg_argv[0])
-    > greatest(tg_argv[1]::integer, private.size_in_token(to_jsonb(old) ->> tg_argv[0]))
+  if private.size_in_token(private.profile_to_come(to_jsonb(new)))
+    > greatest(2000, private.size_in_token(private.profile_to_come(to_jsonb(old))))
   then
-    raise exception 'That is too long.';
+    raise exception 'That profile is too long.';
   end if;
   return new;
 end
 $$;
 create or replace trigger keep_profile_short before update on auth.users
-for each row execute function private.keep_short('raw_user_meta_data', '2000');
+for each row execute function private.keep_profile_short();
+
+create or replace function private.keep_name_short() returns trigger
+language plpgsql security definer set search_path = '' as $$
+begin
+  if private.size_in_token(to_jsonb(new) -> 'friendly_name')
+    > greatest(length('""') + 100, private.size_in_token(to_jsonb(old) -> 'friendly_name'))
+  then
+    raise exception 'That name is too long.';
+  end if;
+  return new;
+end
+$$;
 create or replace trigger keep_name_short before insert or update on auth.mfa_factors
-for each row execute function private.keep_short('friendly_name', '100');
+for each row execute function private.keep_name_short();
 
 -- What got in before.
 delete from auth.sessions sign_in

@@ -47,7 +47,8 @@ export async function signIn(database: PGlite, { user, factor, age = 0, codeAge 
     timestamp: Math.floor(Date.now() / 1000) - secondsAgo,
   });
   const amr = [step("password", age), ...(factor ? [step("totp", codeAge)] : [])];
-  const claims = JSON.stringify({ sub: user, session_id: session, aal, amr, client_id: client });
+  // Without the `client_id` that an agent's token may have: its sign-in's row says whose it is.
+  const claims = JSON.stringify({ sub: user, session_id: session, aal, amr });
 
   const rows = <T = Row>(statement: string, ...values: unknown[]): Promise<T[]> =>
     database.transaction(async (tx) => {

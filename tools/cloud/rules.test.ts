@@ -339,30 +339,75 @@ test("An agent stays connected until a person ends it, also when somebody enters
   await expect(person.rows("select revoke_agent_login($1)", login)).rejects.toThrow("already disconnected");
 });
 
-test("An agent never becomes its person, and has one sign-in", async () => {
+test("An agent never becomes its person", async () => {
+  const user = await signUp(database);
+  const person = await signIn(database, { user });
+  const { agent } = await connect(person, user);
+  const code = "update auth.sessions set aal = 'aal2' where id = $1";
+  await expect(database.query(code, [agent.session])).rejects.toThrow("Agents enter no codes.");
+
+  /** Sets the first password, which ends all sign-ins but the one that did it: an ID token has none. */
+  const setPassword = (by: string | null) =>
+    database.transaction(async (tx) => {
+      await tx.query("update auth.users set encrypted_password = 'a' where id = $1", [user]);
+      await tx.query("delete from auth.sessions where user_id = $1 and id is distinct from $2", [user, by]);
+      await tx.query("set constraints all immediate");
+      await tx.rollback();
+    });
+  await setPassword(person.session);
+  for (const by of [agent.session, null]) {
+    await expect(setPassword(by)).rejects.toThrow("Agents set no password.");
+  }
+  await database.query(
+    "update agent_logins set claimed_at = claimed_at - interval '3 hours' where user_id = $1",
+    [user],
+  );
+  await setPassword(null);
+  await expect(setPassword(agent.session)).rejects.toThrow("Agents set no password.");
+
+  await database.query("update auth.users set email = 'ada@example.com' where id = $1", [user]);
+  const addGoogle = (data: object) =>
+    database.query(
+      "insert into auth.identities (user_id, provider, identity_data) values ($1, 'google', $2)",
+      [user, data],
+    );
+  for (const data of [{ email: "eve@example.com" }, {}]) {
+    await expect(addGoogle(data)).rejects.toThrow("another e-mail address");
+  }
+  await addGoogle({ email: "Ada@example.com" });
+});
+
+test("Nobody makes tokens and cookies too long for a request, and a full profile keeps nobody from signing in", async () => {
+  const user = await signUp(database);
+  const google = { name: "Ada", picture: "p".repeat(200) };
+  await database.query(
+    "insert into auth.identities (user_id, provider, identity_data) values ($1, 'google', $2)",
+    [user, google],
+  );
+  const keep = (profile: object) =>
+    database.query("update auth.users set raw_user_meta_data = $2 where id = $1", [user, profile]);
+  const name = (text: string) =>
+    database.query(
+      "insert into auth.mfa_factors (user_id, factor_type, friendly_name) values ($1, 'totp', $2)",
+      [user, text],
+    );
+
+  const full = { a: "a".repeat(1700) };
+  await keep(full);
+  await keep({ ...full, ...google });
+  for (const letter of ["a", "<", "\u2028", "\u0001"]) {
+    const length = letter === "a" ? 2000 : 334;
+    await expect(keep({ a: letter.repeat(length) }), letter).rejects.toThrow("too long");
+    await expect(name(letter.repeat(letter === "a" ? 101 : 17)), letter).rejects.toThrow("too long");
+  }
+  await name("a".repeat(100));
+});
+
+test("An agent that signs in again ends its earlier sign-in", async () => {
   const user = await signUp(database);
   const person = await signIn(database, { user });
   const { agent, client } = await connect(person, user);
-  const change = (statement: string, ...values: unknown[]) => database.query(statement, [user, ...values]);
-
-  const code = change(
-    "update auth.sessions set aal = 'aal2' where user_id = $1 and oauth_client_id is not null",
-  );
-  await expect(code).rejects.toThrow("Agents enter no codes.");
-  const password = database.transaction(async (tx) => {
-    await tx.query("update auth.users set encrypted_password = 'a' where id = $1", [user]);
-    await tx.query("delete from auth.sessions where user_id = $1 and id <> $2", [user, agent.session]);
-  });
-  await expect(password).rejects.toThrow("Agents set no password.");
-  const profile =
-    "update auth.users set raw_user_meta_data = jsonb_build_object('a', repeat($2, 700)) where id = $1";
-  await change(profile, "a");
-  await expect(change(profile, "<")).rejects.toThrow("That is too long.");
-
-  await database.query(
-    "update auth.oauth_authorizations set authorization_id = 'first' where client_id = $1",
-    [client],
-  );
+  const other = await connect(person, user);
   await database.query(
     `insert into auth.oauth_authorizations (authorization_id, client_id, redirect_uri, scope)
     values ('second', $1, 'http://localhost:9/back', 'openid')`,
@@ -370,7 +415,9 @@ test("An agent never becomes its person, and has one sign-in", async () => {
   );
   await person.rows("select approve_agent_login('second')");
   const again = await signIn(database, { user, client });
-  expect(await again.value("select count(*) from areas")).toBe(5);
   expect(await agent.rows("select id from areas")).toEqual([]);
-  expect(await person.rows("select client_name from connected_agents()")).toHaveLength(1);
+  for (const connected of [again, other.agent]) {
+    expect(await connected.value("select count(*) from areas")).toBe(5);
+  }
+  expect(await person.rows("select client_name from connected_agents()")).toHaveLength(2);
 });

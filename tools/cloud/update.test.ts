@@ -1,6 +1,6 @@
 import { PGlite } from "@electric-sql/pglite";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { addAuthenticator, fillAccount, lookUp, signIn, signUp } from "./account.testing.ts";
+import { addAuthenticator, askForLogin, fillAccount, lookUp, signIn, signUp } from "./account.testing.ts";
 import { migrate, schema } from "./database.ts";
 
 /** Those of the first version. Whoever has run them runs all others, whichever of these they have run before. */
@@ -39,8 +39,17 @@ test("An account of the first version goes on in a later one, also for a planner
   await database.query("update auth.sessions set factor_id = $2 where id = $1", [person.session, newer]);
   expect(await person.value("select can_control_computers()")).toBe(false);
 
+  const client = await askForLogin(database);
+  await person.rows("select approve_agent_login($1)", client);
+  const agent = await signIn(database, { user, client });
+  const uninvited = await signIn(database, { user, client: await askForLogin(database) });
+
   for (let times = 0; times < 2; times++) await migrate(database, later);
   expect(await rows()).toEqual(before);
+  expect(await agent.value("select count(*) from areas")).toBe(5);
+  expect(
+    await lookUp(database, "select id from auth.sessions where id = $1", uninvited.session),
+  ).toBeUndefined();
   expect(await person.value("select can_control_computers()")).toBe(true);
   await person.rows("select claim_device($1)", device_id);
   await person.rows("select restore_account_copy(id) from account_copies");
