@@ -201,7 +201,7 @@ test("a new browser is told how to connect an agent until its user has read it",
 test("a signed-in computer connects its agents to the account, without a token", async () => {
   const desk = await startSignedIn(
     cloud,
-    { email: "gus@example.com" },
+    { email: "gus@example.com", code: "given" },
     { agents: true, env: { OMBRISK_CLOUD_ORIGIN: app.url } },
   );
   const page = await desk.open("/today");
@@ -221,4 +221,11 @@ test("a signed-in computer connects its agents to the account, without a token",
   await page.goto("/settings/mcp");
   expect(await page.getByText("Uses Tavrenly Cloud", { exact: true }).count()).toBe(2);
   await page.getByText("This computer's MCP server").waitFor();
+
+  await page.goto("/settings/computers");
+  await press(page, "Sign out");
+  await page
+    .getByRole("alertdialog", { name: "Sign this computer out?" })
+    .getByText("Agents connected to Tavrenly Cloud stay connected")
+    .waitFor();
 });

@@ -94,8 +94,8 @@ begin
 end
 $$;
 
--- Beside a sign-in by Google that its person adds, the service takes one that an agent brings, whatever "Manual linking" says,
--- and signs whoever has it in as the person. It adds one of the same address by itself.
+-- Even with "Manual linking" off, whoever is signed in can add somebody's Google sign-in by its ID token: an agent could let its
+-- own in as the person. One of the person's address is theirs, and the service adds it by itself.
 create or replace function private.keep_own_identities() returns trigger
 language plpgsql security definer set search_path = '' as $$
 declare
@@ -121,7 +121,7 @@ language sql immutable set search_path = '' as $$
   select octet_length(regexp_replace(value::text, '[<>&\u2028\u2029]', '------', 'g'))
 $$;
 
--- The profile as the next sign-in by Google leaves it, which would else be refused once an agent has filled the profile up.
+-- The profile as the next sign-in by Google leaves it: that would be refused if an agent could fill the profile up before.
 create or replace function private.profile_to_come(person jsonb) returns jsonb
 language sql stable security definer set search_path = '' as $$
   select (person -> 'raw_user_meta_data') || coalesce(jsonb_object_agg(key, value), '{}')
