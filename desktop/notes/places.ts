@@ -149,19 +149,17 @@ function placesAround(
   };
   give(remembered);
   give((_, own) => (isFree(own) ? own : null));
-  give((_, own) => freePlace(area, placements.length, size, isFree) ?? own);
+  // Where these are all taken, a grid for more notes may have a free place. What is taken once stays so.
+  let count = placements.length;
+  const nextFree = (): Bounds | null => {
+    const grid = noteLayout(area, count, size);
+    const free = grid?.find(isFree);
+    if (free || !grid) return free ?? null;
+    count++;
+    return nextFree();
+  };
+  give((_, own) => nextFree() ?? own);
   return places;
-}
-
-/** A place among those of so many notes, or of more where these are all taken. */
-function freePlace(
-  area: Bounds,
-  count: number,
-  size: NoteSettings["size"],
-  isFree: (place: Bounds) => boolean,
-): Bounds | null {
-  const places = noteLayout(area, count, size);
-  return places && (places.find(isFree) ?? freePlace(area, count + 1, size, isFree));
 }
 
 export function putAt(

@@ -65,10 +65,8 @@ function RunSheet({ asked, computers, onClose }: SheetProps) {
   const [deviceId, setDeviceId] = useState(opening.deviceId);
   const [agent, setAgent] = useState(request.agent);
   const [place, setPlace] = useState(isStart ? (request.surface ?? null) : null);
-  const [[text = ""], write] = useUnsentTexts(
-    request.kind === "changes" ? [fieldOf(request)] : [],
-    request.kind === "changes" ? [request.text ?? ""] : [],
-  );
+  const reply = request.kind === "changes" ? request : null;
+  const [[text = ""], write] = useUnsentTexts(reply ? [fieldOf(reply)] : [], [reply?.text ?? ""]);
   const [busy, setBusy] = useState<"sending" | "starting" | null>(null);
   const [failure, setFailure] = useState<string | null>(null);
 

@@ -35,7 +35,7 @@ export const listComputers = defineTool({
       return "None of the user's computers is signed in to Tavrenly yet. Sessions run on a computer with the Tavrenly desktop app.";
     }
     const askedHere =
-      (await computerAccessProblem()) ??
+      (MODE === "desktop" && (await computerAccessProblem())) ||
       "Sessions you ask for here wait for the user to allow them in Tavrenly on this computer.";
     return [
       ...(withoutAccount ? ["Without an account there's only this computer."] : []),
