@@ -1,9 +1,9 @@
 import { closeSync, existsSync, openSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
+import { safeStat } from "../device/folders.ts";
 import { isUuid } from "../device/random-id.ts";
 import { readJson, recordsOf } from "../domain/json.ts";
-import { conversationFolder } from "./conversations.ts";
-import { codexLocks } from "./places.ts";
+import { codexLocksDir } from "./places.ts";
 import { runCommand } from "./process.ts";
 import { cliCommand } from "./tools.ts";
 
@@ -39,19 +39,22 @@ export async function openInClaude(): Promise<OpenConversation[] | null> {
   return open.length === list.length ? open : null;
 }
 
-/** Whether Codex has the conversation open; null when that can't be told. */
-export async function isOpenInCodex(conversation: string): Promise<boolean | null> {
-  const locks = codexLocks();
-  if (!existsSync(locks)) return null;
-  const own = `${conversation}.lock`;
-  const names = readdirSync(locks);
-  if (names.includes(own)) return isLocked(join(locks, own));
-  // Nobody knows who began another conversation before its first message.
-  for (const name of names.filter((name) => /^[\da-f-]{36}\.lock$/.test(name))) {
-    if (!isLocked(join(locks, name))) continue;
-    if (!(await conversationFolder("codex", name.slice(0, 36)))) return null;
-  }
-  return false;
+/**
+ * The conversations for which Codex has a lock: since when it has had it, or null where its program was killed. Earlier
+ * versions have no locks, and so no list.
+ */
+export function codexLocks(): Map<string, number | null> | null {
+  const folder = codexLocksDir();
+  if (!existsSync(folder)) return null;
+  const locks = readdirSync(folder).flatMap((name) => {
+    const [, conversation] = /^([\da-f-]{36})\.lock$/.exec(name) ?? [];
+    if (!conversation) return [];
+    const isOpen = isLocked(join(folder, name));
+    // It may have been given back just now.
+    const file = safeStat(join(folder, name));
+    return file ? [[conversation, isOpen ? file.mtimeMs : null] as const] : [];
+  });
+  return new Map(locks);
 }
 
 /** What makes the system refuse a file at once that another program has locked. Linux has no such thing. */

@@ -25,7 +25,7 @@ export const codexConfigFile = () => join(codexDir(), "config.toml");
 /** One file for each conversation, in folders of years, months and days. */
 export const codexTranscripts = () => join(codexDir(), "sessions");
 /** One file for each conversation that is open, and for some that were. */
-export const codexLocks = () => join(codexDir(), "thread-writer-locks");
+export const codexLocksDir = () => join(codexDir(), "thread-writer-locks");
 
 const MOST_BYTES = 2 ** 26;
 

@@ -131,8 +131,10 @@ test("Codex has ended once nothing locks its conversation", async () => {
   const locks = [lock(11), lock(12), lock(24)];
   locks[1]!.close();
   expect(await states(200)).toEqual(["running", "closed", "running"]);
-  // The conversation that might have been begun in the place of the third is another one's.
+  // Its user may have gone on with that one, which has a first message now, until it turns out to be another session's.
   begins("codex", 24);
-  expect(await states(300)).toEqual(["running", "closed", "closed"]);
+  expect(await states(300)).toEqual(["running", "closed", "running"]);
+  await newSession("codex", 24);
+  expect(await states(400)).toEqual(["running", "closed", "closed"]);
   for (const file of locks) file.close();
 });

@@ -1,6 +1,6 @@
 import { setTimeout } from "node:timers/promises";
 import { conversationFolder } from "../agents/conversations.ts";
-import { isOpenInCodex, type OpenConversation, openInClaude } from "../agents/open-conversations.ts";
+import { codexLocks, type OpenConversation, openInClaude } from "../agents/open-conversations.ts";
 import {
   attentionOf,
   isAttached,
@@ -20,7 +20,8 @@ import { hasConnected, noteAgentActivity, noteEnded, recordSignal } from "./sign
 
 // An agent whose program was killed, or ended while no planner ran, tells nobody.
 
-const MINUTE = 60_000;
+/** Once a minute, for a job that comes round every ten seconds. */
+const BETWEEN_LOOKS = 55_000;
 
 const looks = processWide("agent-looks", () => ({
   at: 0,
@@ -36,7 +37,7 @@ export async function lookAtAgents(
   const now = Date.now();
   const judged = sessions.filter((session) => mayJudge(session, events[session.id] ?? [], now));
   const isNew = (session: Session) => !mayJudge(session, events[session.id] ?? [], looks.at);
-  if (judged.length === 0 || (Math.abs(now - looks.at) < MINUTE && !judged.some(isNew))) return;
+  if (judged.length === 0 || (Math.abs(now - looks.at) < BETWEEN_LOOKS && !judged.some(isNew))) return;
   looks.at = now;
   await lookAt(judged);
 }
@@ -67,7 +68,8 @@ async function lookAt(sessions: readonly Session[]): Promise<void> {
     const events = await store.sessionEvents(id);
     if (!session?.cliSessionId || !(await mayAsk(session)) || !mayJudge(session, events, asked)) continue;
     if (session.agent === "codex") {
-      if ((await isOpenInCodex(session.cliSessionId)) === false) await end(session);
+      const heardAt = momentOf(events.at(-1)?.at ?? session.startedAt);
+      if (await hasLeftCodex(session, heardAt)) await end(session);
     } else if (open) {
       const own = await ownIn(open, session);
       if (!own) await end(session);
@@ -77,6 +79,24 @@ async function lookAt(sessions: readonly Session[]): Promise<void> {
       }
     }
   }
+}
+
+/**
+ * Whether Codex is gone. It also gives the lock of a conversation back a minute after its user went on with another one,
+ * which it doesn't name before the first message there.
+ */
+async function hasLeftCodex({ cliSessionId }: Session, heardAt: number): Promise<boolean> {
+  const locks = codexLocks();
+  const own = locks?.get(cliSessionId!);
+  if (!locks || own !== undefined) return own === null;
+  const folder = await conversationFolder("codex", cliSessionId);
+  const known = await attachedConversations();
+  for (const [conversation, since] of locks) {
+    if (since === null || known.has(conversation)) continue;
+    const place = await conversationFolder("codex", conversation);
+    if (!place || (place === folder && since >= heardAt)) return false;
+  }
+  return true;
 }
 
 /**

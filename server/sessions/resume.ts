@@ -1,6 +1,6 @@
 import { activeDevice, computerAccessProblem } from "../account/connection.ts";
 import { conversationFolder } from "../agents/conversations.ts";
-import { isOpenInCodex } from "../agents/open-conversations.ts";
+import { codexLocks } from "../agents/open-conversations.ts";
 import { openUrl } from "../agents/process.ts";
 import { runsHere } from "../agents/this-device.ts";
 import { cliCommand } from "../agents/tools.ts";
@@ -113,9 +113,11 @@ const ONE_PLACE = "If its earlier terminal is still open, go on there, or close 
 /** Codex goes on with a conversation in one place only: a second terminal would cut the first one off. */
 async function mayBeOpen({ id, agent, cliSessionId }: Session): Promise<boolean> {
   if (agent !== "codex" || !cliSessionId) return false;
-  const isOpen = await isOpenInCodex(cliSessionId);
-  if (isOpen) refuse("Codex still has this conversation open. Go on in its terminal, or close that first.");
-  if (isOpen === false) return false;
+  const locks = codexLocks();
+  if (locks?.get(cliSessionId)) {
+    refuse("Codex still has this conversation open. Go on in its terminal, or close that first.");
+  }
+  if (locks) return false;
   // Who has handed work back tells no more of its end.
   const events = await store.sessionEvents(id);
   return events.findLast(({ kind }) => !isNeutralEvent(kind))?.kind !== "ended";
