@@ -33,6 +33,15 @@ test("whoever has just changed the value reads it anew, for all that follows in 
   expect([await read(), await read.anew(), await read()]).toEqual(["before", "after", "after"]);
 });
 
+test("an answer for one caller goes by what the request knows, and tells it nothing", async () => {
+  let reads = 0;
+  const read = oncePerRequest(async () => ++reads);
+  framework.request = {};
+  expect([await read.passing(), await read.passing(), await read(), await read.passing()]).toEqual([
+    1, 2, 3, 3,
+  ]);
+});
+
 test("background work counts as one request as long as it goes on", async () => {
   framework.request = null;
   let reads = 0;

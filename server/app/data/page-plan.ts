@@ -20,9 +20,12 @@ export const pagePlan = {
   /** Those of an area or a project, or of none. On a host whoever moves between pages reads no frame, and so not all. */
   async tasksIn(place: Partial<Pick<Task, "areaId" | "projectId">>) {
     if (MODE === "web") return store.listTasks(place);
-    const isThere = (task: Task) =>
-      Object.entries(place).every(([field, id]) => task[field as keyof typeof place] === id);
-    return (await tasks()).filter(isThere);
+    const { areaId, projectId } = place;
+    return (await tasks()).filter(
+      (task) =>
+        (areaId === undefined || task.areaId === areaId) &&
+        (projectId === undefined || task.projectId === projectId),
+    );
   },
   projects: shared(() => store.listProjects()),
   areas: shared(() => store.listAreas()),
