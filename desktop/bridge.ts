@@ -42,6 +42,7 @@ const bridge = {
     if (isTheme(theme)) say("setTheme", theme, preference === "system" ? "system" : theme);
   },
   pickFolder: (near) => ask("pickFolder")(typeof near === "string" ? near : null),
+  confirm: ask("confirm"),
   floatTask: ask("floatTask"),
   closeTaskNote: ask("closeTaskNote"),
   taskNotesState: ask("taskNotesState"),

@@ -7,6 +7,7 @@ export const CHANNELS = {
   onLanguageChanged: "tavrenly:language-changed",
   setTheme: "tavrenly:set-theme",
   pickFolder: "tavrenly:pick-folder",
+  confirm: "tavrenly:confirm",
   floatTask: "tavrenly:float-task",
   closeTaskNote: "tavrenly:close-task-note",
   taskNotesState: "tavrenly:task-notes-state",

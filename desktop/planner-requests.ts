@@ -23,6 +23,9 @@ export function followRequests(desktop: Desktop): void {
   answer(shell, "pickFolder", (event, near) =>
     isPlanner(desktop, event) ? pickFolder(desktop, near) : null,
   );
+  answer(shell, "confirm", (event, question) =>
+    isPlanner(desktop, event) && typeof question === "string" ? confirm(desktop, question) : false,
+  );
   registerTaskNoteControls(desktop);
 }
 
@@ -51,6 +54,14 @@ async function pickFolder(desktop: Desktop, near: unknown): Promise<string | nul
   const chosen = canceled ? undefined : filePaths[0];
   if (chosen) writeState(files.windowState, { lastFolder: chosen });
   return chosen ?? null;
+}
+
+/** The box that a page's own `confirm` shows. Windows writes these two buttons in its user's language. */
+async function confirm({ shell, window }: Desktop, message: string): Promise<boolean> {
+  const buttons = /* not translated */ ["OK", "Cancel"];
+  const box = { message, buttons, defaultId: 0, cancelId: 1 };
+  const { response } = await shell.dialog.showMessageBox(window!, box);
+  return response === 0;
 }
 
 function isFolder(path: unknown): path is string {

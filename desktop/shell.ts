@@ -23,6 +23,7 @@ export type Shell = {
   };
   dialog: {
     showMessageBox(options: MessageBox): Promise<{ response: number }>;
+    showMessageBox(over: Pick<ShellWindow, "id">, options: Question): Promise<{ response: number }>;
     showMessageBoxSync(options: MessageBox): number;
     showOpenDialog(
       over: Pick<ShellWindow, "id">,
@@ -276,6 +277,9 @@ export type MessageBox = {
   defaultId?: number;
   noLink?: boolean;
 };
+
+/** Without `noLink` the system writes common buttons, such as "OK", in its own language. */
+export type Question = { message: string; buttons: string[]; defaultId: number; cancelId: number };
 
 export type OpenDialog = {
   title: string;

@@ -180,6 +180,28 @@ test("what waits for the user is told once and counted in the tray", async () =>
   expect(await windowOf(desktop)).toMatchObject({ visible: true });
 });
 
+test("a question stands in one box of the app, and its answer counts", async () => {
+  const desktop = await startDesktop();
+  const page = await desktop.planner();
+  await actionsOf(page)("createTaskAction", { title: "Task" });
+  await page.goto("http://127.0.0.1:4319/inbox?task=INB-1");
+  const erase = page.getByRole("button", { name: "Delete task" });
+  const dialogs = async () => (await desktop.see()).dialogs;
+  const answer = async (button: string) => {
+    await expect.poll(dialogs).toMatchObject([{ message: "Delete INB-1?", buttons: ["OK", "Cancel"] }]);
+    await desktop.press({ do: "answer", id: (await dialogs())[0]!.id, button });
+  };
+  await erase.dblclick();
+  await answer("Cancel");
+  expect(await dialogs()).toEqual([]);
+  await erase.click();
+  await answer("OK");
+  await erase.waitFor({ state: "detached" });
+  const count = () =>
+    page.evaluate(async () => (await (await fetch("/api/tasks/1/work")).json()).task as object | null);
+  await expect.poll(count).toBeNull();
+});
+
 /** The app as users get it, with the stand-in for its program. */
 function putTogetherHere(): string {
   const folder = join(APP, "../tested ąę");

@@ -2,7 +2,16 @@ import { EventEmitter } from "node:events";
 import { readSync } from "node:fs";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
-import type { Menu as BuiltMenu, MenuItem, Shell, ShellNotification, ShellTray } from "../shell.ts";
+import type {
+  Menu as BuiltMenu,
+  MenuItem,
+  MessageBox,
+  Question,
+  Shell,
+  ShellNotification,
+  ShellTray,
+  ShellWindow,
+} from "../shell.ts";
 import { ensureStartMenuEntry } from "./app.ts";
 
 /** What stands on the screen besides the windows. */
@@ -87,8 +96,9 @@ export function heldNotification(id: number): Notification | undefined {
 }
 
 export const dialog: Shell["dialog"] = {
-  showMessageBox: (options) =>
+  showMessageBox: (over: Pick<ShellWindow, "id"> | MessageBox, question?: Question) =>
     new Promise((resolve) => {
+      const options = question ?? (over as MessageBox);
       const buttons = options.buttons ?? ["OK"];
       ask({ ...options, buttons }, ({ button = "" }) => {
         if (!buttons.includes(button)) throw new Error(`The dialog has no button "${button}".`);

@@ -1,6 +1,7 @@
 import { REOPEN_CONFIRM } from "../../server/domain/sessions.ts";
 import type { ActionResult } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
+import { userAgrees } from "../shell/agreement.ts";
 import { Icon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { Button } from "../shell/ui.tsx";
@@ -20,7 +21,9 @@ export function ReopenButton({ session, run, disabled }: ButtonProps) {
     <Button
       disabled={disabled}
       title={t("When its terminal is gone: the conversation goes on in a new one")}
-      onClick={() => confirm(t(REOPEN_CONFIRM)) && run(() => actions.reopenSessionAction(session.id))}
+      onClick={async () =>
+        (await userAgrees(t(REOPEN_CONFIRM))) && run(() => actions.reopenSessionAction(session.id))
+      }
     >
       <Icon name="terminal" size={14} />
       {t("Reopen in terminal")}
@@ -40,12 +43,12 @@ export function OpenAppButton({ session, run, disabled }: ButtonProps) {
 
 export function CloseButton({ session, run, disabled }: ButtonProps) {
   const t = useTranslation();
-  function close() {
+  async function close() {
     const question =
       session.surface === "terminal"
         ? t("Close this session in Tavrenly? The terminal stays open.")
         : t("Close this session in Tavrenly? It keeps running where it is.");
-    if (confirm(question)) run(() => actions.closeSessionAction(session.id));
+    if (await userAgrees(question)) run(() => actions.closeSessionAction(session.id));
   }
   return (
     <Button disabled={disabled} onClick={close}>

@@ -4,6 +4,7 @@ import { type FormEvent, useState } from "react";
 import type { accountPage } from "../../server/app/data/account.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
+import { userAgrees } from "../shell/agreement.ts";
 import { CodeField } from "../shell/code-field.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { signOut } from "../shell/sign-out.ts";
@@ -56,8 +57,8 @@ function SignedIn({ account }: { account: Account }) {
           <Button
             size="sm"
             disabled={pending}
-            onClick={() =>
-              confirm(t("Sign out everywhere, including here?")) &&
+            onClick={async () =>
+              (await userAgrees(t("Sign out everywhere, including here?"))) &&
               run(() => actions.signOutEverywhereAction())
             }
           >
@@ -94,9 +95,9 @@ function DeleteAccount({ account: { email, mfaEnabled }, pending, run }: DeleteP
   /** A code with two-factor sign-in, else the password, or nothing after the e-mailed link. */
   const [proof, setProof] = useState("");
 
-  function erase(event: FormEvent) {
+  async function erase(event: FormEvent) {
     event.preventDefault();
-    if (confirm(t("Delete your Tavrenly account and all its data for good?"))) {
+    if (await userAgrees(t("Delete your Tavrenly account and all its data for good?"))) {
       run(() => actions.deleteAccountAction(proof, typed));
     }
   }

@@ -7,6 +7,7 @@ import { listOf, type Translator } from "../../server/domain/translate.ts";
 import type { ActionResult, DataCopy, DataSummary, LegacySummary } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
+import { userAgrees } from "../shell/agreement.ts";
 import { ConfirmDialog } from "../shell/dialog.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { Button } from "../shell/ui.tsx";
@@ -153,7 +154,9 @@ export function DataSettings({ account, desktop, legacy, sessionsCount, summary,
             </span>
             <Button
               disabled={pending}
-              onClick={() => confirm(t(TO_ACCOUNT)) && run(() => actions.importLegacyAction())}
+              onClick={async () =>
+                (await userAgrees(t(TO_ACCOUNT))) && run(() => actions.importLegacyAction())
+              }
             >
               {t("Move to account")}
             </Button>
@@ -164,7 +167,9 @@ export function DataSettings({ account, desktop, legacy, sessionsCount, summary,
             <span className="min-w-0 flex-1">{t("Keep it on this computer, without an account")}</span>
             <Button
               disabled={pending}
-              onClick={() => confirm(t(TO_COMPUTER)) && run(() => actions.moveToThisComputerAction())}
+              onClick={async () =>
+                (await userAgrees(t(TO_COMPUTER))) && run(() => actions.moveToThisComputerAction())
+              }
             >
               {t("Move to this computer")}
             </Button>

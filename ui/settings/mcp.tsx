@@ -7,6 +7,7 @@ import type { ConnectedAgent } from "../../server/domain/types.ts";
 import { WEBSITE } from "../../server/domain/website.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
+import { userAgrees } from "../shell/agreement.ts";
 import { CopyButton } from "../shell/copy-button.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { sentence } from "../shell/sentence.tsx";
@@ -137,10 +138,10 @@ type TokenProps = {
 function TokenRow({ label, token, shown, onShow, action: { pending, run } }: TokenProps) {
   const t = useTranslation();
 
-  function renew() {
+  async function renew() {
     const question =
       "Make a new token? Agents set up with the old one lose access until you connect them again.";
-    if (confirm(t(question))) run(() => actions.rotateMcpTokenAction());
+    if (await userAgrees(t(question))) run(() => actions.rotateMcpTokenAction());
   }
 
   return (
@@ -175,7 +176,9 @@ function AgentRow({ agent, action }: { agent: ConnectedAgent; action: Action }) 
       <Button
         size="sm"
         disabled={action.pending}
-        onClick={() => confirm(question()) && action.run(() => actions.disconnectAgentAction(id))}
+        onClick={async () =>
+          (await userAgrees(question())) && action.run(() => actions.disconnectAgentAction(id))
+        }
       >
         {t("Disconnect")}
       </Button>

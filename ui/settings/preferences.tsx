@@ -15,6 +15,7 @@ import {
 import type { Preference } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
+import { userAgrees } from "../shell/agreement.ts";
 import { useAddition, useDraft } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { Picker } from "../shell/picker.tsx";
@@ -114,8 +115,8 @@ function PreferenceRow({ preference: { id, text, source, updatedAt } }: { prefer
   });
   const writer = source === "agent" ? t("By an agent") : t("By you");
 
-  function remove() {
-    if (!confirm(t('Remove "{0}"?', [text]))) return;
+  async function remove() {
+    if (!(await userAgrees(t('Remove "{0}"?', [text])))) return;
     run(() => actions.savePreferencesAction({ remove: [id] }), "Removed");
   }
 

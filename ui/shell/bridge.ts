@@ -44,6 +44,8 @@ export type DesktopBridge = {
   setTheme(theme: Theme, preference: Theme | "system"): void;
   /** The dialog starts in `near`. Null when the user cancels. */
   pickFolder(near: string | null): Promise<string | null>;
+  /** Asks in a box over the planner, as `confirm` does in a browser. */
+  confirm(question: string): Promise<boolean>;
 
   floatTask(id: number, scope: string, createdAt: string): Promise<false | Answer>;
   taskNotesState(): Promise<NotesState | null>;

@@ -6,6 +6,7 @@ import { actions } from "../actions.ts";
 import { wordsTo } from "../sessions/answer-forms.tsx";
 import { ReportPager } from "../sessions/report-pager.tsx";
 import { useAction } from "../shell/action.ts";
+import { userAgrees } from "../shell/agreement.ts";
 import { AreaMark, Icon } from "../shell/icons.tsx";
 import { useAddition } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
@@ -75,8 +76,8 @@ export function TaskDetail({ task: listed, unlisted, ctx, onClose }: DetailProps
   const area = ctx.areas.find(({ id }) => id === task.areaId);
   const project = ctx.projects.find(({ id }) => id === task.projectId);
 
-  function remove() {
-    if (!confirm(t("Delete {0}?", [task.key]))) return;
+  async function remove() {
+    if (!(await userAgrees(t("Delete {0}?", [task.key])))) return;
     action.run(() => deleteTask(task.id));
     onClose();
   }

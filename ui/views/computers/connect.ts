@@ -4,6 +4,7 @@ import type { Translator } from "../../../server/domain/translate.ts";
 import type { Agent } from "../../../server/domain/types.ts";
 import { actions } from "../../actions.ts";
 import type { useAction } from "../../shell/action.ts";
+import { userAgrees } from "../../shell/agreement.ts";
 
 const PLACES: Record<Agent, string> = {
   claude: "Claude Code, for all projects",
@@ -11,7 +12,7 @@ const PLACES: Record<Agent, string> = {
 };
 
 /** Connects the agent to the planner's MCP server once the user agrees. */
-export function askToConnect(
+export async function askToConnect(
   agent: Agent,
   { url, cloud }: Endpoint,
   run: ReturnType<typeof useAction>["run"],
@@ -27,6 +28,5 @@ export function askToConnect(
         "Add Tavrenly ({0}) to {1}, with your token? Sessions you start yourself, and those in the {2}, will report to this Tavrenly.",
         [url, place, app],
       );
-  if (!confirm(question)) return;
-  run(() => actions.connectAgentAction(agent));
+  if (await userAgrees(question)) run(() => actions.connectAgentAction(agent));
 }
