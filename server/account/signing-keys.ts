@@ -1,4 +1,5 @@
 import { createPublicKey, type JsonWebKey, verify } from "node:crypto";
+import { setTimeout as sleep } from "node:timers/promises";
 import { readJson, recordOf } from "../domain/json.ts";
 import { processWide } from "../process/process-wide.ts";
 import { NotSignedIn, UNVERIFIED } from "./not-signed-in.ts";
@@ -7,7 +8,7 @@ type SigningKey = JsonWebKey & { kid: string };
 
 /** In milliseconds. */
 const HOLD = 60_000;
-const FIRST_PATIENCE = 10_000;
+const LONGEST_ANSWER = 10_000;
 const PATIENCE = 1000;
 
 /**
@@ -22,14 +23,22 @@ export async function signingKeys(address: string, headers?: HeadersInit): Promi
   if (held.keys && Date.now() - held.readAt < HOLD) return held.keys;
   // Whoever asks meanwhile goes by the old ones.
   held.readAt = Date.now();
-  const signal = AbortSignal.timeout(held.keys ? PATIENCE : FIRST_PATIENCE);
-  const answer = await fetch(address, { headers, signal }).then(
-    async (response) => (response.ok ? recordOf(readJson(await response.text())) : null),
-    () => null,
-  );
-  if (Array.isArray(answer?.keys)) held.keys = answer.keys;
+  const reading = read(address, headers).then((keys) => {
+    held.keys = keys ?? held.keys;
+  });
+  await (held.keys ? Promise.race([reading, sleep(PATIENCE)]) : reading);
   if (!held.keys) throw new NotSignedIn(UNVERIFIED);
   return held.keys;
+}
+
+async function read(address: string, headers?: HeadersInit): Promise<SigningKey[] | null> {
+  try {
+    const answer = await fetch(address, { headers, signal: AbortSignal.timeout(LONGEST_ANSWER) });
+    const keys = answer.ok && recordOf(readJson(await answer.text()))?.keys;
+    return Array.isArray(keys) ? keys : null;
+  } catch {
+    return null;
+  }
 }
 
 const decode = (part = "") => Buffer.from(part, "base64url");
