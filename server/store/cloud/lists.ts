@@ -1,4 +1,3 @@
-import { isDeepStrictEqual } from "node:util";
 import { authState } from "../../account/connection.ts";
 import { MODE } from "../../process/mode.ts";
 import { processWide } from "../../process/process-wide.ts";
@@ -21,8 +20,8 @@ type List = () => Request<{ data: unknown }> & {
 };
 
 /**
- * All rows of a list of any length. `request` makes its request anew, in an order that leaves no doubt. On a user's own
- * computer the last rows serve until one of their tables has changed: nobody may change one.
+ * All rows of a list of any length. `request` makes its request anew, for rows with their ids and in an order that leaves no
+ * doubt. On a user's own computer the last rows serve until one of their tables has changed: nobody may change one.
  */
 export async function allPages(request: List): Promise<Columns[]> {
   if (MODE === "web") return readPages(request);
@@ -84,7 +83,7 @@ async function readPages(request: List, known = 0, reading = 1): Promise<Columns
     end = pages.findIndex((page) => page.length < CLOUD_PAGE_ROWS);
   }
   const [first, ...others] = pages.slice(0, end + 1);
-  const isWhole = others.every((page, at) => isDeepStrictEqual(page[0], pages[at]!.at(-1)));
+  const isWhole = others.every(([row], at) => row?.id === pages[at]!.at(-1)!.id);
   if (!isWhole && reading < MOST_READINGS) return readPages(request, known, reading + 1);
   return [...first!, ...others.flatMap((page) => page.slice(1))];
 }

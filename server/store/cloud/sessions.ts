@@ -87,7 +87,7 @@ export const sessionEventsFor: StoreFacade["sessionEventsFor"] = async (sessionI
 export const doneTimes: StoreFacade["doneTimes"] = async () => {
   const cloud = await cloudClient();
   const rows = await allPages(() =>
-    cloud.from("session_events").select("session_id, at").eq("kind", "done").order("id"),
+    cloud.from("session_events").select("id, session_id, at").eq("kind", "done").order("id"),
   );
   return new Map(rows.map((row) => [String(row.session_id), String(row.at)]));
 };

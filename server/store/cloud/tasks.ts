@@ -184,7 +184,7 @@ export const deleteEdge: StoreFacade["deleteEdge"] = async (edgeId) => {
 export const heldOutcomes: StoreFacade["heldOutcomes"] = async () => {
   const cloud = await cloudClient();
   const unfinished = await allPages(() =>
-    cloud.from("reports").select("task_id").neq("outcome", "done").order("id"),
+    cloud.from("reports").select("id, task_id").neq("outcome", "done").order("id"),
   );
   const taskIds = [...new Set(unfinished.map(({ task_id: id }) => Number(id)))];
   const newestOf = async (table: string, columns: string, first: string) => {
