@@ -452,6 +452,8 @@ export type LaunchRequest = {
   kind: "start" | "resume" | "changes";
   surface: Surface | null;
   targetSessionId: string | null;
+  /** When the agent of that session had handed its work back, as the session said then. */
+  targetFinishedAt: string | null;
   changes: string | null;
   requestedVia: string;
   requestedAt: string;

@@ -1,5 +1,6 @@
 import { isNotSignedIn } from "../account/not-signed-in.ts";
 import { type Decision, deviceConfig, updateDevice } from "../device/config.ts";
+import { momentOf } from "../domain/dates.ts";
 import type { FolderRequest, LaunchRequest } from "../domain/types.ts";
 import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
@@ -9,6 +10,12 @@ import { store } from "../store/facade.ts";
 
 /** What was asked through the account, from `at` to `until`. */
 export type FromElsewhere = { requestId: string; at: number; until: number };
+
+/**
+ * Whether something happened here after it was asked for, in milliseconds. Stamps leave out what is less than a second, and
+ * this computer's clock may be six seconds behind the account's unnoticed: then a second press would open a second agent.
+ */
+export const isSince = (stamp: string, askedAt: number): boolean => momentOf(stamp) + 7000 > askedAt;
 
 /** Those that this process has seen. */
 const takenUp = processWide("taken-up", () => new Set<string>());

@@ -120,11 +120,14 @@ test("a session goes on in one terminal however often that was asked for, with t
   // From two windows at once.
   expect(await Promise.all([approve(one.id), approve(two.id)])).toMatchObject([{ ok: true }, { ok: true }]);
   expect(approvalItems([])).toEqual([]);
-  const late = await again();
-  const earlier = "requested_at = requested_at - interval '1 minute'";
-  await account.cloud.database.query(`update launch_requests set ${earlier} where id = $1`, [late.id]);
+  const [late, ahead] = [await again(), await again()];
+  const moved =
+    "update launch_requests set requested_at = requested_at + $2 * interval '1 second' where id = $1";
+  await account.cloud.database.query(moved, [late.id, -60]);
+  // By the account's clock, which is a little ahead of this computer's.
+  await account.cloud.database.query(moved, [ahead.id, 4]);
   await take({ remoteStart: "auto" });
-  for (const { id } of [one, two, three, late]) await expect.poll(() => told(id)).toBe("launched");
+  for (const { id } of [one, two, three, late, ahead]) await expect.poll(() => told(id)).toBe("launched");
   expect(await computer.events(targetSessionId)).toEqual(["resumed: Reopened in a terminal"]);
 
   const change = (changes: string) => ask(taskId, { kind: "changes", targetSessionId, changes });

@@ -1,6 +1,5 @@
 import { deviceIdFor } from "../agents/this-device.ts";
 import type { DeviceConfig } from "../device/config.ts";
-import { momentOf } from "../domain/dates.ts";
 import { LIVE_STATUSES } from "../domain/sessions.ts";
 import { cut } from "../domain/text.ts";
 import type { LaunchRequest, LaunchStatus, Session, Task } from "../domain/types.ts";
@@ -13,7 +12,7 @@ import {
   followRequests,
   REPLACED,
 } from "./approvals.ts";
-import { type FromElsewhere, takeUp, tellDecision } from "./from-elsewhere.ts";
+import { type FromElsewhere, isSince, takeUp, tellDecision } from "./from-elsewhere.ts";
 import { installProblem, type LaunchResult, orWhyNot, startSession } from "./launch.ts";
 import { changesProblem, requestChanges } from "./lifecycle.ts";
 import { plannedFolder, plannedSurface } from "./place.ts";
@@ -90,8 +89,9 @@ async function start(
 
   // Twice asked, or started just before the server was stopped: whoever asked has what they wanted.
   const [live] = await store.listSessions({ taskId: task.id, status: LIVE_STATUSES });
-  const isSince = live?.deviceId === computer.deviceId && momentOf(live.startedAt) + 1000 > times.at;
-  if (isSince) return { status: "launched", sessionId: live.id };
+  if (live?.deviceId === computer.deviceId && isSince(live.startedAt, times.at)) {
+    return { status: "launched", sessionId: live.id };
+  }
 
   const isFromAgent = request.requestedVia === "agent";
   const surface = request.surface ?? plannedSurface(task, agent);

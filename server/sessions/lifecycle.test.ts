@@ -151,18 +151,15 @@ test("changes go to the agent that handed the task back last, from the computer 
 
 test("words that no other computer took begin the next reply, until the agent has handed its work back again", () => {
   const session = sessionOf(1, { finishedAt: "2026-03-05T09:00:00" });
-  const request = (changes: string, status: LaunchStatus, time = "09:30:00") =>
-    ({
-      ...{ kind: "changes", changes, status },
-      requestedAt: new Date(`2026-03-05T${time}`).toISOString(),
-    }) as LaunchRequest;
+  const request = (changes: string, status: LaunchStatus, targetFinishedAt = session.finishedAt) =>
+    ({ kind: "changes", changes, status, targetFinishedAt }) as LaunchRequest;
   const resume = { ...request("", "launched"), kind: "resume" } as const;
   const cases: [LaunchRequest[], string | null][] = [
     [[], null],
     [[resume, request("Blue", "expired"), request("Red", "launched")], "Blue"],
     [[request("Blue", "pending")], "Blue"],
     [[request("Blue", "launched"), request("Red", "denied")], null],
-    [[request("Blue", "failed", "08:59:59")], null],
+    [[request("Blue", "failed", "2026-03-05T08:59:59")], null],
   ];
   for (const [requests, words] of cases) expect(untakenIn(session, requests)).toBe(words);
   expect(untakenIn({ ...session, status: "running" }, [request("Blue", "expired")])).toBeNull();

@@ -4,7 +4,7 @@ import { takeDiff } from "../agents/diff.ts";
 import { deviceConfig, updateDevice } from "../device/config.ts";
 import { cutOffSessions } from "../device/tokens.ts";
 import { endedByYouText, isAttached } from "../domain/attention.ts";
-import { momentOf, nowStamp } from "../domain/dates.ts";
+import { nowStamp } from "../domain/dates.ts";
 import {
   ANSWERS_HEADING,
   CUT_OFF_TEXT,
@@ -227,8 +227,10 @@ export function untakenIn(
   if (status !== "finished" && status !== "done") return null;
   const newest = requests.find(({ kind }) => kind === "changes");
   if (!newest || newest.status === "launched") return null;
-  const isOver = finishedAt && momentOf(finishedAt) > Date.parse(newest.requestedAt);
-  return isOver ? null : newest.changes;
+  const { targetFinishedAt, changes } = newest;
+  // An older database doesn't note it.
+  const isOver = targetFinishedAt !== null && targetFinishedAt !== finishedAt;
+  return isOver ? null : changes;
 }
 
 /** Sends a session that was handed back to its agent again, with what the user wrote. */

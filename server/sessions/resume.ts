@@ -19,6 +19,7 @@ import { MODE } from "../process/mode.ts";
 import type { SessionPatch } from "../store/contract.ts";
 import { store } from "../store/facade.ts";
 import { withdrawAsk } from "./asks.ts";
+import { isSince } from "./from-elsewhere.ts";
 import {
   inLaunchQueue,
   installProblem,
@@ -75,8 +76,7 @@ export async function openedSince(
   const isInApp = (target ?? surface) === "desktop";
   return (await store.sessionEvents(id)).find(
     ({ kind, text, at }) =>
-      // Stamps leave out what is less than a second.
-      kind === "resumed" && (text === openedInApp(agent)) === isInApp && momentOf(at) + 1000 > time,
+      kind === "resumed" && (text === openedInApp(agent)) === isInApp && isSince(at, time),
   );
 }
 

@@ -28,4 +28,20 @@ begin
 end
 $$;
 
+-- Which work the request was about. A session's stamps have the time zone of its computer, so that nobody could compare
+-- them with a request's times.
+alter table launch_requests add column if not exists target_finished_at text;
+
+create or replace function private.note_target() returns trigger
+language plpgsql security definer set search_path = '' as $$
+begin
+  new.target_finished_at := (
+    select finished_at from public.sessions where user_id = new.user_id and id = new.target_session_id
+  );
+  return new;
+end
+$$;
+create or replace trigger note_target before insert on launch_requests
+for each row execute function private.note_target();
+
 call private.give_out();

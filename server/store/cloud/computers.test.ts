@@ -85,6 +85,16 @@ test("what one computer asks of another is settled once", async () => {
   const settled = await store.listLaunchRequests({ deviceId: other, status: ["failed"], taskId });
   expect(settled).toMatchObject([{ id: launch.id, note: "x".repeat(500) }]);
 
+  const { id: targetSessionId } = await store.createSession({ taskId, agent: "codex", status: "finished" });
+  const finishedAt = "2026-03-05T09:00:00";
+  await store.updateSession(targetSessionId, { finishedAt });
+  const change = { kind: "changes", targetSessionId, changes: "Blue" } as const;
+  const asked = await store.createLaunchRequest({
+    ...{ deviceId: other, taskId, agent: "codex", via: "desktop" },
+    ...change,
+  });
+  expect(asked).toMatchObject({ ...change, targetFinishedAt: finishedAt });
+
   const target = { kind: "task", id: String(taskId) } as const;
   const folder = await store.createFolderRequest({ deviceId: other, target, folder: "C:\\code", via: "web" });
   expect(folder).toMatchObject({ target, folder: "C:\\code", status: "pending" });

@@ -15,6 +15,7 @@ export const LAUNCH_REQUESTS: Table<LaunchRequest> = {
     kind: "kind",
     surface: "surface",
     targetSessionId: "target_session_id",
+    targetFinishedAt: "target_finished_at",
     changes: "changes",
     requestedVia: "requested_via",
     requestedAt: "requested_at",
