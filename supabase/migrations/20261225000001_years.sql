@@ -132,7 +132,7 @@ declare
   name text;
   columns text;
 begin
-  revoke all on all functions in schema public, private from public, anon, authenticated;
+  revoke all on all routines in schema public, private from public, anon, authenticated;
   for name in select function from private.open_functions loop
     execute format('grant execute on function %s to authenticated', name);
   end loop;
