@@ -1,8 +1,10 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
+import { reloadAfterCrash } from "./crashed-page.ts";
 import { onceDrawn } from "./first-frame.ts";
 import { ORIGIN } from "./http.ts";
 import { loadingPage } from "./loading-page.ts";
+import { inside } from "./notes/places.ts";
 import { hideAll } from "./notes/windows.ts";
 import { showNotification } from "./notification.ts";
 import { stopServer } from "./server-process.ts";
@@ -48,6 +50,7 @@ export function createWindow(desktop: Desktop): ShellWindow {
     });
   }
   followNavigation(desktop, window);
+  reloadAfterCrash(window.webContents);
 
   // A hidden window can't be maximized.
   let isToMaximize = saved.maximized === true;
@@ -124,8 +127,24 @@ export function showWindow(desktop: Desktop, url?: string): void {
   const window = desktop.window ?? createWindow(desktop);
   if (url && desktop.serverReady) load(window, url);
   if (window.isMinimized()) window.restore();
+  bringIntoSight(desktop, window);
   window.show();
   window.focus();
+}
+
+/** The display on which the window was closed may have gone since: the system moves no hidden window. */
+function bringIntoSight({ shell: { screen } }: Desktop, window: ShellWindow): void {
+  const now = window.getBounds();
+  const { bounds, workArea } = screen.getDisplayMatching(now);
+  // In full screen it covers the taskbar too.
+  if (visibleBounds(now, () => (window.isFullScreen() ? bounds : workArea))) return;
+  const isMaximized = window.isMaximized();
+  if (isMaximized) window.unmaximize();
+  const place = inside(workArea, window.getNormalBounds());
+  window.setBounds(place);
+  // From a display with another scaling it comes in another size.
+  window.setBounds(place);
+  if (isMaximized) window.maximize();
 }
 
 /** Says once that closing the window doesn't end the app. */

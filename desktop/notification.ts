@@ -14,8 +14,26 @@ export function showNotification(desktop: Desktop, notice: Notice, onClick?: () 
     if (reason !== "timedOut") notifications.delete(notification);
   });
   notification.on("click", () => {
+    desktop.notificationClickedAt = performance.now();
     notifications.delete(notification);
     onClick?.();
   });
   notification.show();
+}
+
+/** In milliseconds. */
+const SAME_CLICK = 200;
+
+/**
+ * Hears of clicks on notifications that an earlier run has shown: they wait in the notification centre. The system
+ * tells of those on this run's own in the same way, right before or after they hear of it themselves.
+ */
+export function onEarlierNotification(desktop: Desktop, onClick: () => void): void {
+  if (desktop.platform !== "win32") return;
+  desktop.shell.Notification.handleActivation(() => {
+    const earliest = performance.now() - SAME_CLICK;
+    setTimeout(() => {
+      if (desktop.notificationClickedAt < earliest) onClick();
+    }, SAME_CLICK);
+  });
 }

@@ -20,6 +20,10 @@ export type Shell = {
   Notification: {
     new (options: { title: string; body: string; icon?: string }): ShellNotification;
     isSupported(): boolean;
+    /**
+     * Only on Windows. Hears of each click, also on what an earlier run has shown, but not which notification it was.
+     */
+    handleActivation(listener: () => void): void;
   };
   dialog: {
     showMessageBox(options: MessageBox): Promise<{ response: number }>;
@@ -87,12 +91,15 @@ type App = {
   whenReady(): Promise<void>;
   quit(): void;
   exit(code?: number): void;
+  /** Once this one has ended, as many start as it was called times. */
+  relaunch(options: { args: string[] }): void;
   getLoginItemSettings(program?: { path?: string; args?: string[] }): {
     openAtLogin: boolean;
     wasOpenedAtLogin: boolean;
     /** On Windows, whatever the entry is called. */
     executableWillLaunchAtLogin: boolean;
   };
+  /** Paths among the arguments need quotes. */
   setLoginItemSettings(item: { openAtLogin: boolean; name?: string; path?: string; args?: string[] }): void;
   on(event: "second-instance", listener: (event: Cancellable, argv: string[]) => void): unknown;
   on(event: "window-all-closed", listener: () => void): unknown;
@@ -141,12 +148,14 @@ export type ShellWindow = {
   isVisible(): boolean;
   isMinimized(): boolean;
   isMaximized(): boolean;
+  isFullScreen(): boolean;
   show(): void;
   showInactive(): void;
   hide(): void;
   focus(): void;
   restore(): void;
   maximize(): void;
+  unmaximize(): void;
   moveTop(): void;
   close(): void;
   destroy(): void;
@@ -209,7 +218,7 @@ export type Contents = {
     listener: (event: Cancellable & { url: string }) => void,
   ): unknown;
   on(event: "did-start-navigation", listener: (details: Navigation) => void): unknown;
-  on(event: "destroyed", listener: () => void): unknown;
+  on(event: "destroyed" | "render-process-gone", listener: () => void): unknown;
   once(event: "did-finish-load", listener: () => void): unknown;
   off(event: "did-start-navigation", listener: (details: Navigation) => void): unknown;
   off(event: "destroyed", listener: () => void): unknown;

@@ -61,26 +61,28 @@ function ownTarget({ shell }: Shell, path: string): string | null {
   }
 }
 
-export function removeShortcuts({ shell, platform }: Desktop): void {
+export function removeShortcuts(desktop: Desktop): void {
+  const { shell, platform } = desktop;
   if (platform === "win32") {
     removeLeftovers(shortcutFolders(shell).map((folder) => join(folder, NAME)));
   }
-  setLoginItem({ shell, platform }, false);
+  setLoginItem(desktop, false);
 }
 
-type Program = Pick<Desktop, "shell" | "platform">;
-
 /** Whether the app starts with the computer. */
-export function loginItem({ shell, platform }: Program): boolean {
+export function loginItem({ shell, platform }: Desktop): boolean {
   const { openAtLogin, executableWillLaunchAtLogin } = shell.app.getLoginItemSettings();
   // On Windows the first would look for an entry by another name than ours.
   return platform === "win32" ? executableWillLaunchAtLogin : openAtLogin;
 }
 
-export function setLoginItem({ shell, platform }: Program, openAtLogin: boolean): void {
-  shell.app.setLoginItemSettings(
+export function setLoginItem({ shell, platform, files }: Desktop, openAtLogin: boolean): void {
+  const { app } = shell;
+  // The program that runs the sources starts no app by itself.
+  const folder = app.isPackaged ? [] : [`"${files.scripts}"`];
+  app.setLoginItemSettings(
     platform === "win32"
-      ? { openAtLogin, name: /* not translated */ "Ombrisk", args: ["--hidden"] }
+      ? { openAtLogin, name: identityOf(shell).loginItem, args: [...folder, "--hidden"] }
       : { openAtLogin },
   );
 }

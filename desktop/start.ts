@@ -4,7 +4,6 @@ import { dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { writeWhole } from "../server/device/protected-files.ts";
 import { boot } from "./boot.ts";
-
 import { followSpelling } from "./language.ts";
 import { createWindow, showWindow } from "./main-window.ts";
 import { createTray, updateAppMenu } from "./menus.ts";
@@ -46,6 +45,7 @@ export function start(shell: Shell, platform: NodeJS.Platform, scripts: string):
     quitting: false,
     hidden: asks("--hidden"),
     notifications: new Set(),
+    notificationClickedAt: -Infinity,
     notes: createTaskNotes(shell),
     language: language === "pl" ? "pl" : "en",
     theme: theme === "light" ? "light" : "dark",
@@ -132,10 +132,17 @@ async function refuse({ shell, language }: Desktop, host: string): Promise<void>
 async function run(desktop: Desktop): Promise<void> {
   const { shell, platform, theme } = desktop;
   const { app, session, nativeTheme } = shell;
+  let startsAgain = false;
   app.on("second-instance", (_, argv) => {
-    if (!argv.includes("--quit")) showWindow(desktop);
-    // The same one asks until this one has gone.
-    else if (!desktop.quitting) quit(desktop);
+    const asksToQuit = argv.includes("--quit");
+    if (!desktop.quitting) {
+      if (asksToQuit) quit(desktop);
+      else showWindow(desktop);
+    } else if (!asksToQuit && !startsAgain) {
+      // Who opens the app while it quits wants to have it: the one that was just started has left by now.
+      startsAgain = true;
+      app.relaunch({ args: process.argv.slice(1).filter((argument) => argument !== "--hidden") });
+    }
   });
   // The app stays in the tray: without a listener it would quit.
   app.on("window-all-closed", () => {});

@@ -4,13 +4,21 @@ import type { TaskNotes } from "./notes/open-notes.ts";
 import type { Shell, ShellNotification, ShellTray, ShellWindow } from "./shell.ts";
 
 /* not translated */ const IDENTITIES = {
-  installed: { appId: "Ombrisk.Desktop", toastActivator: "{3E66EBEC-B652-4D28-8BAB-FCD414702264}" },
-  sources: { appId: "Ombrisk.Desktop.Sources", toastActivator: "{59B89A27-0375-4F15-9CCB-DB33C9483530}" },
+  installed: {
+    appId: "Ombrisk.Desktop",
+    toastActivator: "{3E66EBEC-B652-4D28-8BAB-FCD414702264}",
+    loginItem: "Ombrisk",
+  },
+  sources: {
+    appId: "Ombrisk.Desktop.Sources",
+    toastActivator: "{59B89A27-0375-4F15-9CCB-DB33C9483530}",
+    loginItem: "Ombrisk.Sources",
+  },
 };
 
 /**
- * By these Windows knows which program a window, a shortcut and a notification belong to. One that runs from its
- * sources is another program, or it would take over the shortcuts of the installed one.
+ * By these Windows knows which program a window, a shortcut, a notification and an entry among the programs that start
+ * with it belong to. One that runs from its sources is another program, or it would take over those of the installed one.
  */
 export const identityOf = ({ app }: Shell) => IDENTITIES[app.isPackaged ? "installed" : "sources"];
 
@@ -38,6 +46,8 @@ export type Desktop = {
   hidden: boolean;
   /** Those in sight. The system would forget what a click on one does, were they not held here. */
   readonly notifications: Set<ShellNotification>;
+  /** When one of them was clicked last. */
+  notificationClickedAt: number;
   readonly notes: TaskNotes;
   language: Language;
   theme: Theme;

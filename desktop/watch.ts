@@ -5,7 +5,7 @@ import { showWindow } from "./main-window.ts";
 import { createNotesExchange } from "./notes/exchange.ts";
 import { keepScope } from "./notes/windows.ts";
 import { approvalNotice, attentionNotice, finishedNotice } from "./notices.ts";
-import { showNotification } from "./notification.ts";
+import { onEarlierNotification, showNotification } from "./notification.ts";
 import type { Desktop } from "./state.ts";
 import { desktopText } from "./texts.ts";
 
@@ -68,6 +68,7 @@ export function watchSessions(desktop: Desktop): void {
 
   check();
   setInterval(check, PAUSE);
+  onEarlierNotification(desktop, () => showWindow(desktop, `${ORIGIN}/sessions`));
 }
 
 function tell(desktop: Desktop, { waiting, attention, approvals }: News): void {

@@ -52,18 +52,22 @@ export async function startDesktop({
   running.add(program);
   const ended = once(program, "exit").then(([code]) => code as number | null);
 
-  const address = Promise.withResolvers<string>();
+  let control = "";
+  const started = Promise.withResolvers<void>();
   const printed: string[] = [];
   createInterface(program.stdout!)
     .on("line", (line) => {
       printed.push(line);
       const found = /http:\S+/.exec(line);
-      if (found) address.resolve(found[0]);
+      if (!found) return;
+      // An app that starts itself again has another one.
+      control = found[0];
+      started.resolve();
     })
     .on("close", () =>
-      address.reject(new Error(`The desktop stopped while starting.\n${printed.join("\n")}`)),
+      started.reject(new Error(`The desktop stopped while starting.\n${printed.join("\n")}`)),
     );
-  const control = await address.promise;
+  await started.promise;
 
   let browser: Browser | undefined;
   const see = async (): Promise<Seen> => (await fetch(control)).json();

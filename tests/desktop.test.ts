@@ -37,6 +37,7 @@ test("closed, the planner stays in the tray, and it starts as it was left", asyn
   await press({ do: "maximize", window: 1 });
   await press({ do: "close", window: 1 });
   await expect.poll(() => titlesOf(desktop)).toEqual(["Tavrenly is still running"]);
+  await press({ do: "let time out", id: (await desktop.see()).notifications[0]!.id });
   expect(await windowOf(desktop)).toMatchObject({ visible: false });
   await press({ do: "click tray" });
   expect(await windowOf(desktop)).toMatchObject({ visible: true, maximized: true });
@@ -50,7 +51,9 @@ test("closed, the planner stays in the tray, and it starts as it was left", asyn
   expect((await desktop.see()).spelling).toEqual(["pl"]);
   await press({ do: "choose", menu: "tray", item: "Uruchamiaj razem z Windows" });
   expect((await desktop.see()).tray!.menu[1]).toMatchObject({ checked: true });
-  expect(Object.values((await desktop.see()).loginItems)).toMatchObject([{ args: ["--hidden"] }]);
+  expect((await desktop.see()).loginItems).toEqual({
+    "Ombrisk.Sources": { path: SHELL, args: [`"${APP}"`, "--hidden"] },
+  });
 
   await page.keyboard.press("c");
   await page.keyboard.type("Half a ta");
@@ -72,9 +75,51 @@ test("closed, the planner stays in the tray, and it starts as it was left", asyn
   });
   await next.press({ do: "choose", menu: "tray", item: "Otwórz Tavrenly" });
   expect(await windowOf(next)).toMatchObject({ visible: true, maximized: true });
-  expect(await titlesOf(next)).toEqual([]);
   expect(await hidden.getByRole("dialog").getByRole("textbox").first().inputValue()).toBe("Half a ta");
+  // What the last run has said still waits in the notification centre, and this one says it no more.
+  const [earlier, ...others] = (await next.see()).notifications;
+  expect(others).toEqual([]);
+  await next.press({ do: "click notification", id: earlier!.id });
+  await hidden.waitForURL("**/sessions");
   await next.quit();
+});
+
+test("the planner comes back from a display that is gone, from a crash, and when it is opened as it quits", async () => {
+  const display = (id: number, x: number) => {
+    const bounds = { x, y: 0, width: 1920, height: 1040 };
+    return { id, label: `Screen ${id}`, bounds, workArea: bounds, scaleFactor: 1 };
+  };
+  const [main, second] = [display(1, 0), display(2, 1920)];
+  const desktop = await startDesktop({ args: ["--hidden"] });
+  const { press } = desktop;
+  const page = await desktop.planner();
+  await press({ do: "click tray" });
+  const size = { width: 1440, height: 900 };
+  for (const maximized of [false, true]) {
+    await press({ do: "set", settings: { displays: [main, second] } });
+    await press({ do: "drag", window: 1, to: { x: 2300, y: 100 } });
+    if (maximized) await press({ do: "maximize", window: 1 });
+    await press({ do: "close", window: 1 });
+    await press({ do: "set", settings: { displays: [main] } });
+    await press({ do: "click tray" });
+    const bounds = maximized ? main.workArea : { x: 480, y: 100, ...size };
+    expect(await windowOf(desktop)).toMatchObject({ visible: true, maximized, bounds });
+  }
+  await press({ do: "restore", window: 1 });
+  expect(await windowOf(desktop)).toMatchObject({ bounds: { x: 480, y: 100, ...size } });
+
+  await page.goto("http://127.0.0.1:4319/inbox");
+  await press({ do: "crash", window: 1 });
+  await expect
+    .poll(() => windowOf(desktop))
+    .toMatchObject({ crashed: false, url: expect.stringMatching(/inbox$/) });
+
+  await press({ do: "press", keys: "Ctrl+Q" });
+  for (const _ of [1, 2]) await press({ do: "start again", argv: [] });
+  await expect
+    .poll(() => windowOf(desktop), { timeout: 30_000 })
+    .toMatchObject({ visible: true, url: expect.stringMatching(/today$/) });
+  await desktop.quit();
 });
 
 test("nothing is lost when the user signs out of Windows, nor when they call that off", async () => {
@@ -239,6 +284,8 @@ test("the app puts itself into the Start Menu and on the desktop, and takes itse
   const desktop = await startDesktop(install);
   await desktop.press({ do: "close", window: 1 });
   await expect.poll(() => titlesOf(desktop)).toHaveLength(1);
+  await desktop.press({ do: "choose", menu: "tray", item: "Start with Windows" });
+  expect((await desktop.see()).loginItems).toEqual({ Ombrisk: { path: program, args: ["--hidden"] } });
   await desktop.quit();
   expect([names()[0], read(join(places[0]!, "Tavrenly.lnk")).icon]).toEqual([["Tavrenly.lnk"], icon]);
 

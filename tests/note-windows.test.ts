@@ -105,6 +105,8 @@ test("notes stand where their user left them, also after the next start, and a c
     .context()
     .pages()
     .find((one) => one.url().includes("/floating/task/2?"))!;
+  // Only the planner asks over its window.
+  expect(await card.evaluate(() => tavrenlyDesktop!.confirm!("Delete INB-1?"))).toBe(false);
   expect(await card.evaluate(() => tavrenlyDesktop!.closeTaskNote!())).toBe(true);
   expect(await toggle(planner)).toEqual({ count: 2, visible: false });
   expect(await toggle(planner)).toEqual({ count: 2, visible: true });

@@ -1,5 +1,5 @@
-import { spawnSync } from "node:child_process";
-import { EventEmitter } from "node:events";
+import { spawn, spawnSync } from "node:child_process";
+import { EventEmitter, once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import type { Shell } from "../shell.ts";
@@ -18,6 +18,7 @@ let toastActivator = `{${crypto.randomUUID()}}`;
 let controlPort = 0;
 let isLocked = false;
 let isExiting = false;
+const relaunches: string[][] = [];
 
 const lockFile = () => join(getPath("userData"), "lockfile");
 const loginItems = () => join(getPath("appData"), "login-items.json");
@@ -66,8 +67,12 @@ export const app = Object.assign(new EventEmitter(), {
     for (const window of [...windows]) window.destroy();
     closeBrowser().finally(() => {
       app.releaseSingleInstanceLock();
-      process.exit(code);
+      if (relaunches.length === 0) process.exit(code);
+      startAgain();
     });
+  },
+  relaunch({ args }: { args: string[] }) {
+    relaunches.push(args);
   },
 
   getLoginItemSettings({ path = process.execPath, args = [] }: Partial<LoginItem> = {}) {
@@ -96,6 +101,18 @@ export const app = Object.assign(new EventEmitter(), {
     writeFileSync(loginItems(), JSON.stringify(openAtLogin ? { ...others, [name]: { path, args } } : others));
   },
 }) satisfies Shell["app"];
+
+/** Whoever waits for this process, or ends it, means those that take its place. */
+async function startAgain(): Promise<void> {
+  const next = relaunches.map((args) => spawn(process.execPath, args, { stdio: "inherit" }));
+  for (const signal of ["SIGINT", "SIGTERM"] as const) {
+    process.removeAllListeners(signal).on(signal, () => {
+      for (const program of next) program.kill(signal);
+    });
+  }
+  await Promise.all(next.map((program) => once(program, "exit")));
+  process.exit();
+}
 
 /**
  * Windows shows notifications only of programs in the Start Menu. The shell puts itself there with the first one, under

@@ -1,4 +1,4 @@
-import { EventEmitter } from "node:events";
+import { EventEmitter, once } from "node:events";
 import { readFileSync } from "node:fs";
 import type { Bounds, Contents, Message, Shell, WindowOptions } from "../shell.ts";
 import { browser } from "./browser.ts";
@@ -52,6 +52,7 @@ export class WebContents extends EventEmitter implements Contents {
   readonly page: Promise<Page>;
   #inbox = crypto.randomUUID();
   #ended = false;
+  #crashed = false;
   #url = "";
   #history: { currentIndex: number; entries: { id: number }[] } = { currentIndex: 0, entries: [] };
   #load: Load | null = null;
@@ -97,6 +98,7 @@ export class WebContents extends EventEmitter implements Contents {
 
   getURL = () => this.#url;
   isDestroyed = () => this.#ended;
+  isCrashed = () => this.#crashed;
 
   async #start({ preload, additionalArguments = [] }: WindowOptions["webPreferences"]): Promise<Page> {
     const { browser: chromium, newPage } = await browser();
@@ -107,6 +109,7 @@ export class WebContents extends EventEmitter implements Contents {
     this.#follow(session, targetId);
     await Promise.all([
       session.send("Page.enable"),
+      session.send("Inspector.enable"),
       session.send("Runtime.enable"),
       session.send("Page.setLifecycleEventsEnabled", { enabled: true }),
       session.send("Runtime.addBinding", { name: BINDING }),
@@ -130,6 +133,10 @@ export class WebContents extends EventEmitter implements Contents {
     session.on("Runtime.bindingCalled", ({ payload, executionContextId }) =>
       this.#receive(session, JSON.parse(payload), executionContextId),
     );
+    session.on("Inspector.targetCrashed", () => {
+      this.#crashed = true;
+      this.emit("render-process-gone");
+    });
     session.on("Page.windowOpen", ({ url }) => this.#open({ url }));
     session.on("Page.frameRequestedNavigation", ({ frameId, url, disposition }) => {
       if (disposition !== "currentTab") this.#open({ url });
@@ -163,6 +170,7 @@ export class WebContents extends EventEmitter implements Contents {
     session.on("Page.lifecycleEvent", ({ frameId, loaderId, name }) => {
       if (frameId !== mainFrame || name !== "load" || !this.#url || this.#url.startsWith("about:")) return;
       this.#lastLoaded = loaderId;
+      this.#crashed = false;
       if (this.#load?.loaderId === loaderId) this.#finishLoad();
       this.#tellReady();
       this.emit("did-finish-load");
@@ -213,8 +221,23 @@ export class WebContents extends EventEmitter implements Contents {
   }
 
   #goBy(steps: number): void {
-    const entry = this.#history.entries[this.#history.currentIndex + steps];
-    if (entry) this.#do(({ session }) => session.send("Page.navigateToHistoryEntry", { entryId: entry.id }));
+    this.#do(async ({ session }) => {
+      await this.#readHistory(session);
+      const entry = this.#history.entries[this.#history.currentIndex + steps];
+      if (entry) await session.send("Page.navigateToHistoryEntry", { entryId: entry.id });
+    });
+  }
+
+  /** The shell itself always knows it. */
+  async knowHistory(): Promise<void> {
+    await this.#readHistory((await this.page).session);
+  }
+
+  async crash(): Promise<void> {
+    const gone = once(this, "render-process-gone");
+    // Nobody is left to answer.
+    this.#do(({ session }) => session.send("Page.crash").catch(() => {}));
+    await gone;
   }
 
   async #readHistory(session: Session): Promise<void> {

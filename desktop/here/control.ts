@@ -6,7 +6,7 @@ import { app, readLoginItems } from "./app.ts";
 import { browser } from "./browser.ts";
 import { cutBrowserOff } from "./disk.ts";
 import { spellingLanguages } from "./session.ts";
-import { heldNotification, type Menu, shown } from "./surfaces.ts";
+import { heldNotification, type Menu, moveToCentre, Notification, shown, takeAway } from "./surfaces.ts";
 import { changes, colorScheme, opened, passTime, screen, settings } from "./system.ts";
 import { BrowserWindow, windows } from "./windows.ts";
 
@@ -24,6 +24,7 @@ export type Press =
   | { do: "pick"; id: number; folder: string | null }
   | { do: "close" | "minimize" | "restore" | "maximize" | "focus"; window: number }
   | { do: "drag"; window: number; to: Partial<Bounds> }
+  | { do: "crash"; window: number }
   /** A button of the mouse. */
   | { do: "back" | "forward"; window: number }
   | { do: "set"; settings: Partial<typeof settings> }
@@ -84,6 +85,7 @@ async function look() {
         inTaskbar: window.inTaskbar,
         zoom: window.webContents.getZoomFactor(),
         canGoBack: window.webContents.navigationHistory.canGoBack(),
+        crashed: window.webContents.isCrashed(),
         ...window.look,
       })),
     ),
@@ -123,8 +125,9 @@ async function photograph({ webContents }: BrowserWindow): Promise<Buffer> {
 }
 
 async function press(press: Press): Promise<void> {
+  await Promise.all([...windows].map(({ webContents }) => webContents.knowHistory()));
   if ("window" in press) {
-    pressWindow(findWindow(press.window), press);
+    await pressWindow(findWindow(press.window), press);
     return;
   }
   switch (press.do) {
@@ -152,9 +155,14 @@ async function press(press: Press): Promise<void> {
     case "let time out": {
       if (!shown.notifications.has(press.id)) missing(`notification ${press.id}`);
       const notification = heldNotification(press.id);
-      if (press.do !== "let time out") shown.notifications.delete(press.id);
-      if (press.do === "click notification") notification?.emit("click");
-      else notification?.emit("close", { reason: press.do === "let time out" ? "timedOut" : "userCanceled" });
+      if (press.do === "let time out") moveToCentre(press.id);
+      else takeAway(press.id);
+      if (press.do === "click notification") {
+        Notification.tellActivation();
+        notification?.emit("click");
+      } else {
+        notification?.emit("close", { reason: press.do === "let time out" ? "timedOut" : "userCanceled" });
+      }
       break;
     }
     case "answer":
@@ -191,10 +199,13 @@ async function press(press: Press): Promise<void> {
   }
 }
 
-function pressWindow(window: BrowserWindow, press: Extract<Press, { window: number }>): void {
+async function pressWindow(window: BrowserWindow, press: Extract<Press, { window: number }>): Promise<void> {
   switch (press.do) {
     case "drag":
       window.drag(press.to);
+      break;
+    case "crash":
+      await window.webContents.crash();
       break;
     case "back":
     case "forward":

@@ -1,5 +1,6 @@
 import { EventEmitter } from "node:events";
-import { readSync } from "node:fs";
+import { existsSync, readFileSync, readSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { setFlagsFromString } from "node:v8";
 import { runInNewContext } from "node:vm";
 import type {
@@ -13,14 +14,20 @@ import type {
   ShellWindow,
 } from "../shell.ts";
 import { ensureStartMenuEntry } from "./app.ts";
+import { getPath } from "./folders.ts";
 
 /** What stands on the screen besides the windows. */
 export const shown = {
   menu: null as Menu | null,
   tray: null as Tray | null,
-  /** Also those that have moved to the notification centre. */
-  notifications: new Map<number, Pick<Notification, "options"> & { held: WeakRef<Notification> }>(),
+  notifications: new Map<number, Shown>(),
   dialogs: new Map<number, Dialog>(),
+};
+
+type Shown = Pick<Notification, "options"> & {
+  /** Not so of an earlier run. */
+  held?: WeakRef<Notification>;
+  isInCentre?: boolean;
 };
 
 type Dialog = {
@@ -71,6 +78,10 @@ export class Tray extends EventEmitter implements ShellTray {
 
 export class Notification extends EventEmitter implements ShellNotification {
   static isSupported = () => true;
+  static tellActivation = () => {};
+  static handleActivation(listener: () => void): void {
+    Notification.tellActivation = listener;
+  }
 
   readonly id = ++last;
   readonly options: { title: string; body: string; icon?: string };
@@ -86,13 +97,37 @@ export class Notification extends EventEmitter implements ShellNotification {
   }
 }
 
+/** The notification centre keeps what the app has shown, also when that has ended. */
+const centre = join(getPath("appData"), "notification-centre.json");
+
+if (existsSync(centre)) {
+  for (const options of JSON.parse(readFileSync(centre, "utf8"))) {
+    shown.notifications.set(++last, { options, isInCentre: true });
+  }
+}
+
+function keepCentre(): void {
+  const waiting = [...shown.notifications.values()].filter(({ isInCentre }) => isInCentre);
+  writeFileSync(centre, JSON.stringify(waiting.map(({ options }) => options)));
+}
+
+export function moveToCentre(id: number): void {
+  shown.notifications.get(id)!.isInCentre = true;
+  keepCentre();
+}
+
+export function takeAway(id: number): void {
+  shown.notifications.delete(id);
+  keepCentre();
+}
+
 setFlagsFromString("--expose-gc");
 const collectGarbage: () => void = runInNewContext("gc");
 
 /** What the app doesn't hold on to has gone by the time somebody presses it, and nothing happens. */
 export function heldNotification(id: number): Notification | undefined {
   collectGarbage();
-  return shown.notifications.get(id)?.held.deref();
+  return shown.notifications.get(id)?.held?.deref();
 }
 
 export const dialog: Shell["dialog"] = {

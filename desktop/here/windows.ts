@@ -34,7 +34,8 @@ export class BrowserWindow extends EventEmitter implements ShellWindow {
   #opacity = 1;
   #visible = false;
   #minimized = false;
-  #maximized = false;
+  /** Where it stands while it is maximized. */
+  #maximized: Bounds | null = null;
   #destroyed = false;
 
   constructor(options: WindowOptions) {
@@ -74,7 +75,8 @@ export class BrowserWindow extends EventEmitter implements ShellWindow {
   isDestroyed = () => this.#destroyed;
   isVisible = () => this.#visible && !this.#minimized;
   isMinimized = () => this.#minimized;
-  isMaximized = () => this.#maximized;
+  isMaximized = () => this.#maximized !== null;
+  isFullScreen = () => false;
   getOpacity = () => this.#opacity;
 
   show(): void {
@@ -124,14 +126,14 @@ export class BrowserWindow extends EventEmitter implements ShellWindow {
 
   /** Shows it too, without the focus. */
   maximize(): void {
-    this.#maximized = true;
+    this.#maximized = screen.getDisplayMatching(this.#bounds).workArea;
     this.showInactive();
     this.webContents.resize(this.place);
     this.emit("maximize");
   }
 
   unmaximize(): void {
-    this.#maximized = false;
+    this.#maximized = null;
     this.webContents.resize(this.#bounds);
     this.emit("unmaximize");
   }
@@ -158,7 +160,7 @@ export class BrowserWindow extends EventEmitter implements ShellWindow {
 
   /** Where a person sees it. */
   get place(): Bounds {
-    return this.#maximized ? screen.getDisplayMatching(this.#bounds).workArea : { ...this.#bounds };
+    return { ...(this.#maximized ?? this.#bounds) };
   }
 
   /** Where a display enlarges by a fraction, the shell's own rounding makes windows larger than they are. */

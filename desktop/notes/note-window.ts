@@ -4,6 +4,7 @@ import { recordOf } from "../../server/domain/json.ts";
 import { noteMinimum } from "../../server/domain/note-layout.ts";
 import type { NoteMeta } from "../../server/domain/note-workspace.ts";
 import { printable } from "../../server/domain/text.ts";
+import { reloadAfterCrash } from "../crashed-page.ts";
 import { onceDrawn } from "../first-frame.ts";
 import { ORIGIN } from "../http.ts";
 import type { Bounds, ShellWindow } from "../shell.ts";
@@ -173,6 +174,7 @@ function followPage({ window, url }: NoteWindow): void {
   webContents.setWindowOpenHandler(() => ({ action: "deny" }));
   webContents.on("will-navigate", stay);
   webContents.on("will-redirect", stay);
+  reloadAfterCrash(webContents);
   window.loadURL(url).catch(({ code }) => {
     // Loaded anew, it only replaced itself.
     if (code !== "ERR_ABORTED" && !window.isDestroyed()) window.close();
