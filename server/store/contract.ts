@@ -68,6 +68,8 @@ export type PreferencePatch = Partial<PreferenceInput> & Pick<PreferenceInput, "
 
 export type SessionFilter = {
   taskId?: number;
+  /** Some hundreds at most. */
+  taskIds?: readonly number[];
   status?: readonly SessionStatus[];
   surface?: Surface;
   agent?: Agent;

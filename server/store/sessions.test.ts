@@ -25,8 +25,11 @@ onBothStores((_plan, inAccount) => {
 
       await store.updateSession(old, { status: "finished" });
       expect(await ids({ taskId, status: ["finished", "done"] })).toEqual([old]);
+      expect(await ids({ taskIds: [0, taskId] })).toEqual([...recent, old]);
       for (const filter of [
         { taskId: 0 },
+        { taskIds: [0] },
+        { taskIds: [] },
         { status: [] },
         { agent: "codex" as const },
         { surface: "cloud" as const },

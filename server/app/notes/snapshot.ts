@@ -66,16 +66,20 @@ export async function noteSnapshot(
   });
 }
 
-/** The versions of all open notes, in their order. It reads whole lists instead of every note's task by itself. */
+/**
+ * The versions of all open notes, in their order. It reads lists instead of every note's task by itself, and of a plan that
+ * changes while agents work no more than the notes show.
+ */
 export async function noteVersions(scope: string, notes: readonly NoteTask[]): Promise<string[]> {
   if (notes.length === 0) return [];
   // Else each list of an account would ask by itself whether it has changed. From here on nothing is written.
   await store.stateVersion();
+  const ids = notes.map(({ id }) => id);
   const [tasks, areas, projects, sessions] = await Promise.all([
-    store.listTasks(),
+    store.listTasks({ ids }),
     store.listAreas(),
     store.listProjects(),
-    store.listSessions(),
+    store.listSessions({ taskIds: ids }),
   ]);
   const open = new Map(notes.map(({ id, createdAt }) => [id, createdAt]));
   const shown = new Map(

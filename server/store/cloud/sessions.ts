@@ -20,12 +20,13 @@ const sessionIn = (row: Columns): Session => sessionOf(recordOf(SESSIONS, row));
 
 /** Newest first. */
 export const listSessions: StoreFacade["listSessions"] = async (filter = {}) => {
-  const { taskId, status, surface, agent, deviceId } = filter;
-  if (status?.length === 0 || (deviceId && !isUuid(deviceId))) return [];
+  const { taskId, taskIds, status, surface, agent, deviceId } = filter;
+  if (taskIds?.length === 0 || status?.length === 0 || (deviceId && !isUuid(deviceId))) return [];
   const cloud = await cloudClient();
   const rows = await allPages(() => {
     let sessions = cloud.from("sessions").select();
     if (taskId !== undefined) sessions = sessions.eq("task_id", taskId);
+    if (taskIds) sessions = sessions.in("task_id", taskIds);
     if (status) sessions = sessions.in("status", status);
     if (surface) sessions = sessions.eq("surface", surface);
     if (agent) sessions = sessions.eq("agent", agent);

@@ -23,11 +23,13 @@ const readSessions = (ids?: string[]): Session[] =>
   );
 
 /** Newest first. Without an account there is only this computer, so no session belongs to one of several. */
-export function listSessions({ taskId, status, surface, agent, deviceId }: SessionFilter = {}): Session[] {
+export function listSessions(filter: SessionFilter = {}): Session[] {
+  const { taskId, taskIds, status, surface, agent, deviceId } = filter;
   if (deviceId) return [];
   return keptSessions(readSessions).filter(
     (session) =>
       (taskId === undefined || session.taskId === taskId) &&
+      (!taskIds || taskIds.includes(session.taskId)) &&
       (!status || status.includes(session.status)) &&
       (!surface || session.surface === surface) &&
       (!agent || session.agent === agent),

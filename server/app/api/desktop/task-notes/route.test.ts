@@ -160,7 +160,7 @@ test("a note has another version after every change that it shows, the same on i
   });
 });
 
-test("an open note whose plan stays as it is costs its account one look", async () => {
+test("an open note costs its account one look while its plan stays as it is, and little when other tasks change", async () => {
   await account.begin();
   const scope = (await authState())!.user.id;
   const { id, createdAt } = await store.createTask({ title: "Open" });
@@ -171,4 +171,9 @@ test("an open note whose plan stays as it is costs its account one look", async 
   };
   await asks([{ id, createdAt }]);
   expect(await asks([{ id, createdAt }])).toBe((await asks([])) + 1);
+
+  const other = await store.createTask({ title: "Other", description: "x".repeat(20_000) });
+  await store.createSession({ taskId: other.id, agent: "claude", folder: "x".repeat(20_000) });
+  const read = account.cloud.requests.slice(-(await asks([{ id, createdAt }])));
+  for (const { line, size } of read) expect(size, line).toBeLessThan(20_000);
 });
