@@ -32,9 +32,9 @@ export function writePatch(patch: string): string {
 }
 
 /** `other` is the session's id in another plan. */
-export function nameBaseTwice(sessionId: string, other: string): void {
-  if (!isRandomId(sessionId)) return;
-  nameTwice(baseFile(sessionId), other === sessionId ? secondBaseFile(other) : baseFile(other));
+export function nameBaseTwice(sessionId: string, other: string): () => void {
+  if (!isRandomId(sessionId)) return () => {};
+  return nameTwice(baseFile(sessionId), other === sessionId ? secondBaseFile(other) : baseFile(other));
 }
 
 export const namePatchTwice = (patchId: string, other: string) =>

@@ -28,9 +28,8 @@ export function removeImageFiles(files: string[]): void {
 /** A new name for a file of the same form. */
 export const otherImageName = (file: string) => randomId() + extname(file);
 
-export function nameImageTwice(file: string, other: string): void {
+export const nameImageTwice = (file: string, other: string) =>
   nameTwice(attachmentPath(file), attachmentPath(other));
-}
 
 /** Why an agent's image can't be taken, as a sentence for the agent. Told apart by its name. */
 class ImageError extends Error {

@@ -119,16 +119,23 @@ export function removeLeftovers(paths: string[]): void {
 
 /**
  * Gives a file a second name: whoever removes one of them leaves the other. Only for files that are never changed in
- * place. One that is gone stays gone.
+ * place. One that is gone stays gone. It answers how to take that back.
  */
-export function nameTwice(path: string, other: string): void {
-  if (!existsSync(path) || existsSync(other)) return;
+export function nameTwice(path: string, other: string): () => void {
+  if (!existsSync(path) || existsSync(other)) return () => {};
+  const takeBack = () => removeLeftovers([other]);
   try {
     linkSync(path, other);
   } catch {
     // Some disks know no links.
-    copyFileSync(path, other);
+    try {
+      copyFileSync(path, other);
+    } catch (failure) {
+      takeBack();
+      throw failure;
+    }
   }
+  return takeBack;
 }
 
 const HELD = ["EPERM", "EACCES", "EBUSY"];

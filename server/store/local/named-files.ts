@@ -1,3 +1,4 @@
+import { deviceConfig } from "../../device/config.ts";
 import { removeDiffFiles } from "../../device/diffs.ts";
 import { removeImageFiles } from "../../device/images.ts";
 import { Connection } from "./sqlite.ts";
@@ -39,6 +40,7 @@ export function removeUnnamed(gone: string[], others: string[]): void {
   }
   for (const { images, sessions, patches } of left) {
     removeImageFiles([...images]);
-    removeDiffFiles([...sessions], [...patches]);
+    // An account whose plan has moved here has the same sessions, and goes on with them.
+    removeDiffFiles(deviceConfig().userId ? [] : [...sessions], [...patches]);
   }
 }

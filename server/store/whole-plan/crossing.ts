@@ -1,5 +1,5 @@
-import { nameBaseTwice, namePatchTwice, removeDiffFiles } from "../../device/diffs.ts";
-import { isImageFile, nameImageTwice, otherImageName, removeImageFiles } from "../../device/images.ts";
+import { nameBaseTwice, namePatchTwice } from "../../device/diffs.ts";
+import { isImageFile, nameImageTwice, otherImageName } from "../../device/images.ts";
 import { randomId } from "../../device/random-id.ts";
 import { isAttached, isInTerminal } from "../../domain/attention.ts";
 import { diffOf } from "../../domain/diffs.ts";
@@ -33,16 +33,24 @@ export function withOwnFiles(plan: PlanRows): { plan: PlanRows; files: OwnFiles 
 
 type Sessions = NewIds["sessions"];
 
-/** How each of the sessions found its folder is noted under its id. */
-export function bringFiles({ images, patches }: OwnFiles, sessions: Sessions): void {
-  for (const [file, other] of images) nameImageTwice(file, other);
-  for (const [patch, other] of patches) namePatchTwice(patch, other);
-  for (const [session, other] of sessions) nameBaseTwice(String(session), String(other));
-}
-
-export function dropFiles({ images, patches }: OwnFiles, sessions: Sessions): void {
-  removeImageFiles([...images.values()]);
-  removeDiffFiles([...sessions.values()].map(String), [...patches.values()]);
+/**
+ * How each of the sessions found its folder is noted under its id. It answers how to take back what the plan got by
+ * this, and no more: the other plan may have notes of the same sessions.
+ */
+export function bringFiles({ images, patches }: OwnFiles, sessions: Sessions): () => void {
+  const brought: (() => void)[] = [];
+  const takeBack = () => {
+    for (const back of brought) back();
+  };
+  try {
+    for (const [file, other] of images) brought.push(nameImageTwice(file, other));
+    for (const [patch, other] of patches) brought.push(namePatchTwice(patch, other));
+    for (const [session, other] of sessions) brought.push(nameBaseTwice(String(session), String(other)));
+  } catch (failure) {
+    takeBack();
+    throw failure;
+  }
+  return takeBack;
 }
 
 /** The agents at work on the plan don't come with it. Their sessions can be resumed. */

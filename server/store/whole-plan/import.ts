@@ -14,7 +14,7 @@ import type { NewIds, PlanRows } from "../records/plan.ts";
 import type { Columns } from "../records/table.ts";
 import { stampOr } from "../records/values.ts";
 import { accountSummary, oneByOne } from "./account-copies.ts";
-import { bringFiles, dropFiles, withOwnFiles, withoutAgents } from "./crossing.ts";
+import { bringFiles, withOwnFiles, withoutAgents } from "./crossing.ts";
 import { sendPlan } from "./fill-account.ts";
 import { legacyRows } from "./legacy.ts";
 
@@ -36,19 +36,21 @@ export const importLegacy = () =>
     });
     const bindings = bindingsFor(rows, ids);
     // All before the plan is there, so that it has them also when the answer gets lost.
-    noteWithoutId(deviceId);
-    bindAlso(bindings);
-    bringFiles(files, ids.sessions);
+    const dropFiles = bringFiles(files, ids.sessions);
     try {
+      noteWithoutId(deviceId);
+      bindAlso(bindings);
       await takeIn("empty", { onlyIfEmpty: true });
     } catch (failure) {
       // Without an answer the plan may be there all the same.
       if (!isSilence(failure)) {
+        dropFiles();
         unbind(bindings);
-        dropFiles(files, ids.sessions);
       }
       throw failure;
     }
+    // It may have been given its id while the plan was on its way.
+    noteWithoutId(deviceId);
     const idsOf = (table: Columns[]) => table.map(({ id }) => String(id));
     forgetAll("local", idsOf(rows.projects), idsOf(rows.areas), settingsOfDevice(settings));
     return { areas: ids.areas.size, projects: ids.projects.size, tasks: ids.tasks.size };

@@ -22,7 +22,7 @@ import {
 } from "../records/plan.ts";
 import type { Columns } from "../records/table.ts";
 import { oneByOne } from "./account-copies.ts";
-import { bringFiles, dropFiles, withOwnFiles, withoutAgents } from "./crossing.ts";
+import { bringFiles, withOwnFiles, withoutAgents } from "./crossing.ts";
 
 /** Puts the account's plan in the place of this computer's. The account keeps its own. */
 export const moveToThisComputer = () =>
@@ -32,8 +32,8 @@ export const moveToThisComputer = () =>
     const attachments = account.attachments.filter(({ file }) => liesHere(String(file)));
     const arriving = withOwnFiles(withoutAgents({ ...account, attachments }, nowStamp()));
     const { plan, ids } = withLocalIds(arriving.plan);
+    const dropFiles = bringFiles(arriving.files, ids.sessions);
     try {
-      bringFiles(arriving.files, ids.sessions);
       await patiently(() =>
         takeIn({
           plan,
@@ -43,7 +43,7 @@ export const moveToThisComputer = () =>
         }),
       );
     } catch (failure) {
-      dropFiles(arriving.files, ids.sessions);
+      dropFiles();
       throw failure;
     }
     return { areas: plan.areas.length, projects: plan.projects.length, tasks: plan.tasks.length };

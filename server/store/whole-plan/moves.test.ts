@@ -19,6 +19,7 @@ import { inAccount } from "../both-stores.testing.ts";
 import { store } from "../facade.ts";
 import { freshStart } from "../fresh-start.testing.ts";
 import { db, localDbPath } from "../local/db.ts";
+import { Connection } from "../local/sqlite.ts";
 import { importLegacy } from "./import.ts";
 import { hasOwnPlan, legacySummary } from "./legacy.ts";
 import { moveToThisComputer } from "./move.ts";
@@ -129,9 +130,17 @@ test("each plan keeps its images and diffs when every task of the other is delet
   await signIn("ida");
   await importLegacy();
   await moveToThisComputer();
+  vi.spyOn(Connection.prototype, "copyTo").mockImplementationOnce(() => {
+    throw new Error("The disk is full.");
+  });
+  await expect(moveToThisComputer()).rejects.toThrow("The disk is full.");
   signOut();
   expect(await workSeen()).toEqual(closed);
+  await resetData("empty");
+  const [copy] = await dataCopies();
+  await restoreCopy(copy!.id);
   await deleteAll();
+  await deleteCopy(copy!.id);
   await signIn("ida");
   expect((await workSeen()).slice(0, 3)).toEqual(found);
 });
