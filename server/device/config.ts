@@ -67,8 +67,8 @@ export type DeviceConfig = Bindings & {
   codexHooksSeen?: boolean;
   /** What the account didn't hear while it was out of reach. */
   untold?: Untold[];
-  /** Whether sessions or images were stored in the account while this computer had no id there. */
-  storedWithoutId?: boolean;
+  /** How often sessions or images were stored in the account while this computer had no id there. */
+  storedWithoutId?: number;
   /** Whether the local plan shares no images and diffs with an account's: earlier versions moved plans so. */
   hasOwnFiles?: boolean;
   /** The sessions whose agents lost their access, by the plan they worked for: "local", or an account's user. */

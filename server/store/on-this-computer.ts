@@ -1,6 +1,6 @@
 /** What records have on this computer, whichever store keeps them: folders in its configuration, and files. */
 import { forgetTask, type Scope } from "../device/bindings.ts";
-import { deviceConfig, updateDeviceAtOnce } from "../device/config.ts";
+import { updateDeviceAtOnce } from "../device/config.ts";
 import { removeDiffFiles } from "../device/diffs.ts";
 import { removeImageFiles } from "../device/images.ts";
 import { forgetSessionFiles } from "../device/session-files.ts";
@@ -25,8 +25,8 @@ export function keepFolder(
 
 /** For what was just stored in an account as this computer's: without an id there it is given one later. */
 export function noteWithoutId(deviceId: string | null | undefined): void {
-  if (deviceId || MODE === "web" || deviceConfig().storedWithoutId) return;
-  updateDeviceAtOnce(() => ({ storedWithoutId: true }));
+  if (deviceId || MODE === "web") return;
+  updateDeviceAtOnce(({ storedWithoutId = 0 }) => ({ storedWithoutId: storedWithoutId + 1 }));
 }
 
 /** Removes what a deleted task leaves: the files of its images, and those of its sessions and their `diffs`. */
