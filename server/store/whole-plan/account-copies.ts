@@ -51,8 +51,15 @@ function sample() {
 export async function restoreAccountCopy(id: string): Promise<void> {
   if (!isUuid(id)) throw new Error(GONE);
   await oneByOne(async () => {
+    const [before] = await accountCopies();
     const cloud = await cloudClient(WHOLE_PLAN);
-    await mustSucceed(cloud.rpc("restore_account_copy", { copy_id: id }));
+    try {
+      await mustSucceed(cloud.rpc("restore_account_copy", { copy_id: id }));
+    } catch (failure) {
+      // Only the answer may have got lost: then the plan from before is a copy by now.
+      const [newest] = await accountCopies().catch(() => []);
+      if (newest?.reason !== "restore" || newest.id === before?.id) throw failure;
+    }
   });
 }
 
