@@ -145,8 +145,13 @@ begin
     -- Tasks without a key come last: only then is it known which are free.
     select jsonb_agg(record || jsonb_build_object('user_id', owner) order by (record ->> 'key' = '') is true, place, n)
     into arrived
-    from public.arrivals, jsonb_array_elements(records) with ordinality as one (record, n)
-    where user_id = owner and id = arrival and plan_table = name;
+    from (
+      -- What got no answer was sent again.
+      select records, min(place) place
+      from public.arrivals
+      where user_id = owner and id = arrival and plan_table = name
+      group by records
+    ) sent, jsonb_array_elements(records) with ordinality as one (record, n);
     continue when arrived is null;
     if name = any (private.numbered_tables()) and exists (
       select one ->> 'id' from jsonb_array_elements(arrived) one

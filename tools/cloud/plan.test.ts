@@ -155,7 +155,9 @@ test("A plan arrives whole or not at all, with nothing that its person may not w
 
   const id = await begin(person, second);
   await expect(takeIn(first)).rejects.toThrow("Another plan was on its way into your account");
-  await send(second, "tasks", { ...task, id, user_id: randomUUID() });
+  const sent = { ...task, id, user_id: randomUUID() };
+  // As when the first answer got lost.
+  for (let time = 1; time <= 2; time++) await send(second, "tasks", sent);
   await send(second, "sessions", { id: "a", task_id: id, agent: "claude", status: "done", started_at: "" });
   await send(second, "session_asks", { session_id: "a", kind: "permission", text: "", status: "answered" });
   await takeIn(second);

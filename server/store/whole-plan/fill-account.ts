@@ -1,4 +1,6 @@
 import { randomUUID } from "node:crypto";
+import { setTimeout as sleep } from "node:timers/promises";
+import { isSilence } from "../../account/silence.ts";
 import { randomId } from "../../device/random-id.ts";
 import { cloudClient, mustSucceed, rowOf, rowsOf, WHOLE_PLAN } from "../cloud/frame.ts";
 import {
@@ -24,28 +26,50 @@ export type WaitingPlan = {
 type Rest = { settings?: Columns[]; preferences?: Columns[] };
 
 export async function sendPlan(plan: PlanRows, rest: Rest = {}): Promise<WaitingPlan> {
-  const arrival = randomUUID();
   const amounts = Object.fromEntries(PLAN_TABLES.map((table) => [table, plan[table].length]));
   // A slow line takes long for what is sent at once, too.
   const cloud = await cloudClient(WHOLE_PLAN);
-  const numbers = await rowOf(cloud.rpc("begin_arrival", { arrival, amounts }));
+  const { arrival, numbers } = await overBreaks(async () => {
+    // Each time another one: what begins late ends the one that is on its way.
+    const arrival = randomUUID();
+    return { arrival, numbers: await rowOf(cloud.rpc("begin_arrival", { arrival, amounts })) };
+  });
   const { rows, ids } = withIds(plan, numbers as Partial<Record<PlanTable, number[]>>);
   for (const [table, all] of Object.entries({ ...rows, ...rest })) {
     for (const records of batchesOf(all)) {
-      await mustSucceed(cloud.from("arrivals").insert({ id: arrival, plan_table: table, records }));
+      // The database takes in once what it got twice.
+      await overBreaks(() =>
+        mustSucceed(cloud.from("arrivals").insert({ id: arrival, plan_table: table, records })),
+      );
     }
   }
   return {
     ids,
-    async takeIn(reason, { onlyIfEmpty = false } = {}) {
-      try {
-        await mustSucceed(cloud.rpc("take_in", { arrival, reason, only_if_empty: onlyIfEmpty }));
-      } catch (failure) {
-        // Only the answer may have got lost.
-        if (!(await isThere(rows).catch(() => false))) throw failure;
-      }
-    },
+    takeIn: (reason, { onlyIfEmpty = false } = {}) =>
+      overBreaks(async () => {
+        try {
+          await mustSucceed(cloud.rpc("take_in", { arrival, reason, only_if_empty: onlyIfEmpty }));
+        } catch (failure) {
+          // Only the answer may have got lost.
+          if (!(await isThere(rows).catch(() => false))) throw failure;
+        }
+      }),
   };
+}
+
+const LONGEST_BREAK = 10_000;
+
+/** Asks again where a line breaks for a moment: one of many requests would end the whole move. */
+async function overBreaks<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
+  const end = performance.now() + LONGEST_BREAK;
+  while (true) {
+    try {
+      return await ask();
+    } catch (failure) {
+      if (!isSilence(failure) || performance.now() > end) throw failure;
+    }
+    await sleep(200);
+  }
 }
 
 /** The other tables have numbers. */

@@ -145,20 +145,30 @@ test("each plan keeps its images and diffs when every task of the other is delet
   expect((await workSeen()).slice(0, 3)).toEqual(found);
 });
 
-test("a plan whose arrival is done, but never confirmed, has come with its folders and images", async () => {
+/** These steps are done, but the first answer to each gets lost. */
+function loseAnswers(steps: RegExp): Set<string> {
+  const send = globalThis.fetch;
+  const lost = new Set<string>();
+  vi.spyOn(globalThis, "fetch").mockImplementation(async (address, request) => {
+    const answer = await send(address, request);
+    const [step] = steps.exec(String(address)) ?? [];
+    if (!step || lost.has(step)) return answer;
+    lost.add(step);
+    throw new TypeError("fetch failed");
+  });
+  return lost;
+}
+
+test("a plan comes once, with its folders and images, over a line on which answers get lost", async () => {
   await work();
   setAreaFolder("work", folder);
   await signIn("joe");
-  const send = globalThis.fetch;
-  vi.spyOn(globalThis, "fetch").mockImplementation(async (address, request) => {
-    const answer = await send(address, request);
-    if (String(address).endsWith("/take_in")) throw new TypeError("fetch failed");
-    return answer;
-  });
+  const lost = loseAnswers(/begin_arrival|arrivals|take_in/);
   expect(await importLegacy()).toMatchObject({ tasks: 1 });
   vi.restoreAllMocks();
   expect((await workSeen()).slice(0, 3)).toEqual([true, "+ red", { folder }]);
   expect(areaFolder((await store.listAreas())[0]!.id)).toBe(folder);
+  expect(lost.size).toBe(3);
 });
 
 test("a plan moves into an account and back, and looks as before each time", async () => {
@@ -284,7 +294,9 @@ test("starting over in an account can be undone, and ten copies stay", async () 
   expect((await seen()).areas).toEqual(areas);
   const [copy] = await dataCopies();
   expect(copy).toMatchObject({ reason: "empty", tasks: 29 });
+  loseAnswers(/restore_account_copy/);
   await restoreCopy(copy!.id);
+  vi.restoreAllMocks();
   expect([await store.listTasks(), areaFolder(work!.id)]).toEqual([before, folder]);
   expect((await dataCopies())[0]).toMatchObject({ reason: "restore", tasks: 0 });
 
