@@ -96,6 +96,15 @@ export async function askToStart(task: Task, wanted: StartWanted): Promise<Appro
 
 export const REPLACED = "A newer request for the same session replaced it";
 
+/** Somebody has written to the session since: allowed later, the older words would reach its agent after the newer ones. */
+export function replaceChanges(sessionId: string): void {
+  for (const earlier of [...approvals.values()]) {
+    if (earlier.kind !== "changes" || earlier.sessionId !== sessionId) continue;
+    approvals.delete(earlier.id);
+    settle(earlier, "failed", { note: REPLACED });
+  }
+}
+
 /** Asks the user to let a session that was handed back go on with the changes; null when it can't run here. */
 export async function askForChanges(
   session: Session,
@@ -105,11 +114,7 @@ export async function askForChanges(
 ): Promise<Approval | null> {
   const folder = await nextFolder(session, task);
   if (!folder) return null;
-  for (const earlier of [...approvals.values()]) {
-    if (earlier.kind !== "changes" || earlier.sessionId !== session.id) continue;
-    approvals.delete(earlier.id);
-    settle(earlier, "failed", { note: REPLACED });
-  }
+  replaceChanges(session.id);
   return hold({
     ...heldFor(TEN_MINUTES, request ? "elsewhere" : "agent", request),
     ...taskPart(task),

@@ -2,6 +2,7 @@ import { beforeEach, expect, test, vi } from "vitest";
 import { thisDevice } from "../../agents/this-device.ts";
 import { createTranslator } from "../../domain/translate.ts";
 import { agentsComputer } from "../../sessions/agents-computer.testing.ts";
+import { approvalItems, askForChanges } from "../../sessions/approvals.ts";
 import { store } from "../../store/facade.ts";
 import { plannerActions as actions } from "./index.ts";
 
@@ -68,7 +69,9 @@ test("a session whose terminal is gone opens in a new one, where its agent asks 
     message: `${key} waits for your check`,
   });
   expect(await actions.finishSessionAction(id)).toEqual({ ok: false, error: "The session isn't running" });
+  await askForChanges((await store.getSession(id))!, (await store.getTask(taskId))!, "Some");
   expect(await actions.requestChangesAction(id, "More")).toMatchObject({ ok: true });
+  expect(approvalItems([])).toEqual([]);
   expect(await actions.closeSessionAction(id)).toMatchObject({ ok: true });
   expect((await store.getTask(taskId))?.status).toBe("todo");
   expect(await actions.markSessionDoneAction(id)).toMatchObject({ ok: true });

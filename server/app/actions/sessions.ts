@@ -7,6 +7,7 @@ import { isLiveSession } from "../../domain/sessions.ts";
 import { cut } from "../../domain/text.ts";
 import type { ActionResult, Agent, Session, SessionAsk, Surface, Task } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
+import { replaceChanges } from "../../sessions/approvals.ts";
 import { askedHere, passOnAnswer, withdrawAsk } from "../../sessions/asks.ts";
 import { attachOutsideSession, type OutsideSession } from "../../sessions/attach.ts";
 import { type LaunchResult, startSession } from "../../sessions/launch.ts";
@@ -120,7 +121,9 @@ export async function requestChangesAction(sessionId: string, text: string): Pro
     const { deviceId } = session;
     return elsewhere("Send the changes to the computer the session ran on.", { deviceId, pinned: true });
   }
-  return answerOf(await requestChanges(sessionId, String(text ?? "")));
+  const result = await requestChanges(sessionId, String(text ?? ""));
+  if (result.ok) replaceChanges(sessionId);
+  return answerOf(result);
 }
 
 /** For work that the user takes over or finds good enough: the task waits for their check. */
