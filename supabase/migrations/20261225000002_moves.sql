@@ -54,8 +54,11 @@ begin
       'insert into public.%1$I (%2$s) select %2$s from jsonb_populate_recordset(null::public.%1$I, $1)',
       plan_table, columns
     ) using records;
-    -- What comes next refers to these: the database would still plan for the few rows from before.
-    execute format('analyze public.%I', plan_table);
+    -- What comes next refers to these: the database would still plan for the few rows from before. Other accounts that
+    -- do so have to wait until this plan is there, which small ones are spared.
+    if jsonb_array_length(records) > 500 then
+      execute format('analyze public.%I', plan_table);
+    end if;
   end if;
 end
 $$;
