@@ -136,6 +136,14 @@ test("a session goes on in one terminal however often that was asked for, with t
   await expect.poll(() => told(both.id)).toBe("launched");
   expect(await told(blue.id)).toBe("failed: A newer request for the same session replaced it");
   expect(await store.latestSessionReport(targetSessionId)).toMatchObject({ changes: "Blue and bold" });
+
+  // After a start, as if the server had been stopped before the account heard of it.
+  await account.cloud.database.query("update launch_requests set status = 'pending' where id = $1", [
+    both.id,
+  ]);
+  clearApprovals();
+  await take({ remoteStart: "auto" });
+  await expect.poll(() => told(both.id)).toBe("launched");
 });
 
 test("what waits for the user is held once, until it is decided anywhere or over", async () => {

@@ -134,6 +134,11 @@ async function change(
 ): Promise<Answer> {
   const text = cut((changes ?? "").trim(), 20_000);
   if (!text) return failed("No changes were written");
+  // The agent has them, and the server was stopped before it could say so.
+  const report = await store.latestSessionReport(session.id);
+  if (report?.changes === text && report.changesAt && isSince(report.changesAt, times.at)) {
+    return { status: "launched", sessionId: session.id };
+  }
   const problem = (await changesProblem(session)) ?? openProblem(session, "terminal");
   if (problem) return failed(problem);
   if (remoteStart === "auto") return outcomeOf(await orWhyNot(requestChanges(session.id, text)));
