@@ -1,3 +1,5 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { setImmediate as turn } from "node:timers/promises";
 import { beforeEach, expect, test, vi } from "vitest";
 import { accountRows } from "../../account/client.ts";
@@ -73,6 +75,28 @@ test("a list is read again once what it shows has changed, whoever did it, and b
   expect(await store.listTasks()).toMatchObject([{ id: first, folder: dataDir() }, { folder: null }]);
 });
 
+test("while agents are at work, only their sessions are read again", async () => {
+  const [taskId] = await fill(1);
+  const [over, live] = [
+    await store.createSession({ taskId: taskId!, agent: "claude", status: "done" }),
+    await store.createSession({ taskId: taskId!, agent: "claude", status: "running" }),
+  ];
+  await store.listSessions();
+  const usage = used();
+  const readAfter = async (change: Promise<unknown>) => {
+    await change;
+    return requestsOf(() => store.listSessions());
+  };
+  expect(await readAfter(store.updateSession(live.id, { usage }))).toMatchObject([
+    { line: expect.stringContaining("status=in.") },
+  ]);
+  expect(await store.listSessions({ status: ["running"] })).toMatchObject([{ id: live.id, usage }]);
+  expect((await store.listSessions()).find(({ id }) => id === live.id)).toMatchObject({ usage });
+  expect(await readAfter(store.updateSession(over.id, { usage }))).toHaveLength(2);
+  expect(await readAfter(store.updateSession(live.id, { status: "finished" }))).toHaveLength(2);
+  expect(await store.listSessions()).toMatchObject(Array(2).fill({ usage }));
+});
+
 test("in an older database any change has all lists read again", async () => {
   await fill(2);
   const { fetch } = globalThis;
@@ -100,6 +124,22 @@ test("a sign-in that ends while a page is read leaves the next one the whole pla
   expect(await store.listTasks()).toHaveLength(2);
 });
 
+test("a sign-in that lacked a code while a page was read has the whole plan again after one", async () => {
+  const { id, session } = await account.signIn({ email: "eva@example.com", code: "given" });
+  await fill(2);
+  const isGood = (until: string) =>
+    account.cloud.database.query(`update auth.sessions set not_after = ${until} where user_id = $1`, [id]);
+  before("/tasks?", () => isGood("now()"));
+  expect(await store.listTasks()).toEqual([]);
+  await isGood("null");
+  await account.cloud.database.exec(
+    "update auth.mfa_amr_claims set updated_at = now() + interval '1 minute' where authentication_method = 'totp'",
+  );
+  const renewed = JSON.stringify({ ...session, expires_at: 1 });
+  writeFileSync(join(dataDir(), "session.json"), JSON.stringify({ "sb-127-auth-token": renewed }));
+  expect(await store.listTasks()).toHaveLength(2);
+});
+
 /** What tells the states of a list apart, in the database's words, and as a page reads it. */
 const LISTS: Record<string, [columns: string, shown: () => Promise<unknown[][]>]> = {
   areas: ["id", async () => (await store.listAreas()).map(({ id }) => [id])],
@@ -110,6 +150,15 @@ const LISTS: Record<string, [columns: string, shown: () => Promise<unknown[][]>]
       (await store.listTasks()).map(({ id, title, areaId, projectId }) => [id, title, areaId, projectId]),
   ],
   edges: ["id", async () => (await store.listEdges()).map(({ id }) => [id])],
+  sessions: [
+    "id, status, usage ->> 'activeSeconds'",
+    async () =>
+      (await store.listSessions()).map(({ id, status, usage }) => [
+        id,
+        status,
+        usage && String(usage.activeSeconds),
+      ]),
+  ],
   events: ["id, area_id", async () => (await store.listEvents()).map(({ id, areaId }) => [id, areaId])],
 };
 
@@ -135,11 +184,21 @@ const any = <Row extends { id: unknown }>(rows: readonly Row[]): Row["id"] => {
   return rows[Math.floor(Math.random() * rows.length)]!.id;
 };
 
+const used = () => ({
+  ...{ conversations: {}, costUsd: 0, models: [], at: new Date().toISOString() },
+  activeSeconds: Math.ceil(Math.random() * 1e6),
+});
+
 const CHANGES: (() => Promise<unknown>)[] = [
   async () => store.createTask({ title: "New", projectId: any(await store.listProjects()) }),
   async () => store.updateTask(any(await store.listTasks()), { title: String(Math.random()) }),
   async () => store.createEdge(any(await store.listTasks()), any(await store.listTasks())),
   async () => store.deleteTask(any(await store.listTasks())),
+  async () =>
+    store.createSession({ taskId: any(await store.listTasks()), agent: "claude", status: "running" }),
+  async () => store.updateSession(any(await store.listSessions()), { usage: used() }),
+  async () => store.updateSession(any(await store.listSessions()), { usage: used() }),
+  async () => store.updateSession(any(await store.listSessions()), { status: "finished" }),
   async () => store.deleteProject(any(await store.listProjects())),
   async () => store.deleteArea(any(await store.listAreas())),
   async () => restoreCopy((await dataCopies())[0]!.id),

@@ -21,13 +21,15 @@ type List = () => Request<{ data: unknown }> & {
 
 /**
  * All rows of a list of any length. `request` makes its request anew, for rows with their ids and in an order that leaves no
- * doubt. On a user's own computer the last rows serve until one of their tables has changed: nobody may change one.
+ * doubt. On a user's own computer the last rows serve until one of their tables has changed: nobody may change one. What
+ * agents at work use changes all the time and counts by itself: for lists that say that they show it.
  */
-export async function allPages(request: List): Promise<Columns[]> {
+export async function allPages(request: List, showsUse = false): Promise<Columns[]> {
   if (MODE === "web") return readPages(request);
   const { href, pathname, searchParams } = (request() as unknown as { url: URL }).url;
   const tables = [pathname.split("/").at(-1)!];
   for (const [, embedded] of searchParams.get("select")!.matchAll(/(\w+)\(/g)) tables.push(embedded!);
+  if (showsUse) tables.push("use");
   const lists = await keptLists();
   // Asked for before the rows: these may be newer than it says, never older.
   const stamp = stampOf(tables, await planState.passing());
@@ -47,10 +49,11 @@ const MOST_KEPT = 60;
 
 const kept = processWide("kept-lists", () => ({ signIn: "", lists: new Map<string, Kept>() }));
 
-/** Those of the present sign-in. One that has just ended reads empty lists, without an error. */
+/** Those of the present sign-in. One that has ended, or needs a new code, reads empty lists, without an error. */
 async function keptLists(): Promise<Map<string, Kept>> {
   const auth = await authState();
-  const signIn = [auth?.user.id, auth?.sessionId, auth?.aal].join();
+  const proofs = auth?.amr.map(({ timestamp }) => timestamp) ?? [];
+  const signIn = [auth?.user.id, auth?.sessionId, auth?.aal, ...proofs].join();
   if (kept.signIn !== signIn) Object.assign(kept, { signIn, lists: new Map() });
   return kept.lists;
 }
