@@ -45,19 +45,23 @@ export async function sendPlan(plan: PlanRows, rest: Rest = {}): Promise<Waiting
   }
   return {
     ids,
-    takeIn: (reason, { onlyIfEmpty = false } = {}) =>
-      overBreaks(async () => {
+    async takeIn(reason, { onlyIfEmpty = false } = {}) {
+      let unanswered: unknown;
+      await overBreaks(async () => {
         try {
           await mustSucceed(cloud.rpc("take_in", { arrival, reason, only_if_empty: onlyIfEmpty }));
         } catch (failure) {
-          // Only the answer may have got lost.
-          if (!(await isThere(rows).catch(() => false))) throw failure;
+          if (isSilence(failure)) unanswered = failure;
+          const isDone = await isThere(rows).catch(() => null);
+          // A plan that is there already is refused as well: as long as nobody knows, that is no refusal.
+          if (!isDone) throw (isDone === null && unanswered) || failure;
         }
-      }),
+      });
+    },
   };
 }
 
-const LONGEST_BREAK = 10_000;
+const LONGEST_BREAK = 5_000;
 
 /** Asks again where a line breaks for a moment: one of many requests would end the whole move. */
 async function overBreaks<Answer>(ask: () => Promise<Answer>): Promise<Answer> {

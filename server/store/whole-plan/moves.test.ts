@@ -145,30 +145,30 @@ test("each plan keeps its images and diffs when every task of the other is delet
   expect((await workSeen()).slice(0, 3)).toEqual(found);
 });
 
-/** These steps are done, but the first answer to each gets lost. */
-function loseAnswers(steps: RegExp): Set<string> {
+/** What is asked for there is done, but as many of its answers get lost. */
+function loseAnswers(left: Record<string, number>): Record<string, number> {
   const send = globalThis.fetch;
-  const lost = new Set<string>();
   vi.spyOn(globalThis, "fetch").mockImplementation(async (address, request) => {
     const answer = await send(address, request);
-    const [step] = steps.exec(String(address)) ?? [];
-    if (!step || lost.has(step)) return answer;
-    lost.add(step);
+    const place = Object.keys(left).find((place) => String(address).includes(place));
+    if (!place || !left[place]) return answer;
+    left[place] -= 1;
     throw new TypeError("fetch failed");
   });
-  return lost;
+  return left;
 }
 
 test("a plan comes once, with its folders and images, over a line on which answers get lost", async () => {
   await work();
   setAreaFolder("work", folder);
   await signIn("joe");
-  const lost = loseAnswers(/begin_arrival|arrivals|take_in/);
+  // A look at whether the plan is there fails twice: each one is asked for three times.
+  const left = loseAnswers({ begin_arrival: 1, arrivals: 1, take_in: 1, "areas?select=id&": 6 });
   expect(await importLegacy()).toMatchObject({ tasks: 1 });
   vi.restoreAllMocks();
   expect((await workSeen()).slice(0, 3)).toEqual([true, "+ red", { folder }]);
   expect(areaFolder((await store.listAreas())[0]!.id)).toBe(folder);
-  expect(lost.size).toBe(3);
+  expect(Object.values(left)).toEqual([0, 0, 0, 0]);
 });
 
 test("a plan moves into an account and back, and looks as before each time", async () => {
@@ -294,7 +294,7 @@ test("starting over in an account can be undone, and ten copies stay", async () 
   expect((await seen()).areas).toEqual(areas);
   const [copy] = await dataCopies();
   expect(copy).toMatchObject({ reason: "empty", tasks: 29 });
-  loseAnswers(/restore_account_copy/);
+  loseAnswers({ restore_account_copy: 1 });
   await restoreCopy(copy!.id);
   vi.restoreAllMocks();
   expect([await store.listTasks(), areaFolder(work!.id)]).toEqual([before, folder]);
