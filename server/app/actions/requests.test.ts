@@ -54,7 +54,7 @@ test("a computer that wants a code gets no request without a current one", async
 test("a computer without a code may want one by the time it is asked", async () => {
   await store.updateDeviceRow(deviceId, { remoteCode: false });
   expect(await start()).toMatchObject({ ok: true });
-  account.cloud.failNext("POST /rest/v1/launch_requests", {
+  account.cloud.failNext("POST /rest/v1/rpc/save_together", {
     status: 403,
     code: "42501",
     message: 'new row violates row-level security policy for table "launch_requests"',

@@ -8,7 +8,7 @@ import { AREAS, areaChange, areaOf, newArea } from "../records/area.ts";
 import { type Columns, isEmpty } from "../records/table.ts";
 import { cloudClient, isUuid, mustSucceed, recordOf, rowOf, withFreeKeys } from "./frame.ts";
 import { allPages } from "./lists.ts";
-import type { Changes } from "./together.ts";
+import { addRow, type Changes } from "./together.ts";
 
 function areaIn(row: Columns): Area {
   const area = recordOf(AREAS, row);
@@ -30,8 +30,7 @@ export const areaPicture: StoreFacade["areaPicture"] = async (areaId) => {
 
 export const createArea: StoreFacade["createArea"] = (input) =>
   withFreeKeys(async () => {
-    const [cloud, areas] = await Promise.all([cloudClient(), listAreas()]);
-    return areaIn((await rowOf(cloud.from("areas").insert(newArea(input, areas)).select().single()))!);
+    return areaIn(await addRow("areas", newArea(input, await listAreas())));
   });
 
 export const deleteArea: StoreFacade["deleteArea"] = async (areaId) => {

@@ -4,7 +4,7 @@ import { EVENTS, eventColumns, eventOf } from "../records/event.ts";
 import { type Columns, isEmpty } from "../records/table.ts";
 import { cloudClient, mustSucceed, recordOf, rowOf } from "./frame.ts";
 import { allPages } from "./lists.ts";
-import type { Changes } from "./together.ts";
+import { addRow, type Changes } from "./together.ts";
 
 const eventIn = (row: Columns) => eventOf(recordOf(EVENTS, row));
 
@@ -19,11 +19,8 @@ export const getEvent: StoreFacade["getEvent"] = async (eventId) => {
   return row && eventIn(row);
 };
 
-export const createEvent: StoreFacade["createEvent"] = async (input) => {
-  const cloud = await cloudClient();
-  const row = await rowOf(cloud.from("events").insert(eventColumns(input)).select("id").single());
-  return Number(row!.id);
-};
+export const createEvent: StoreFacade["createEvent"] = async (input) =>
+  Number((await addRow("events", eventColumns(input))).id);
 
 export const deleteEvent: StoreFacade["deleteEvent"] = async (eventId) => {
   const cloud = await cloudClient();

@@ -1,4 +1,5 @@
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
+import type { Area } from "../../domain/types.ts";
 import { saveTasks } from "../../plan/repeats.ts";
 import { inAccount } from "../both-stores.testing.ts";
 import { store } from "../facade.ts";
@@ -42,6 +43,31 @@ test("a save that breaks off leaves nothing, and one that others were quicker wi
     { status: "todo", repeat: "week", subtasks: [{ title: "Kitchen" }] },
   ]);
   expect([...tasks[0]!.description].sort()).toEqual(["a", "b"]);
+});
+
+test("what is added is there once though the first answer gets lost", async () => {
+  const [{ id: areaId }] = (await store.listAreas()) as [Area, ...Area[]];
+  const day = { start: "2026-03-09T10:00", end: "2026-03-09T11:00" };
+  const adding = [
+    () => store.createArea({ name: "Garden", color: "#6A8DC3" }),
+    () => store.createProject({ name: "Pond", areaId }),
+    () => store.createEvent({ title: "Talk", ...day }),
+  ];
+  const { fetch } = globalThis;
+  for (const add of adding) {
+    let isLost = false;
+    vi.stubGlobal("fetch", async (...given: Parameters<typeof fetch>) => {
+      const answer = await fetch(...given);
+      if (isLost || given[1]?.method !== "POST") return answer;
+      isLost = true;
+      throw new TypeError("fetch failed");
+    });
+    await add().finally(() => vi.unstubAllGlobals());
+    expect(isLost).toBe(true);
+  }
+  expect(await store.listAreas()).toHaveLength(6);
+  expect(await store.listProjects()).toHaveLength(1);
+  expect(await store.listEvents()).toHaveLength(1);
 });
 
 test("a database from before this planner is called so", async () => {

@@ -10,7 +10,7 @@ import { newProject, PROJECTS, projectChange, projectOf } from "../records/proje
 import { type Columns, isEmpty, pickColumns } from "../records/table.ts";
 import { checkComputer, cloudClient, isUuid, largest, mustSucceed, recordOf, rowOf } from "./frame.ts";
 import { allPages } from "./lists.ts";
-import type { Changes } from "./together.ts";
+import { addRow, type Changes } from "./together.ts";
 
 function projectIn(row: Columns): Project {
   const project = recordOf(PROJECTS, row);
@@ -35,7 +35,7 @@ export const createProject: StoreFacade["createProject"] = async (input) => {
   const deviceId = isUuid(input.deviceId) ? input.deviceId : null;
   const sort = 1 + (await largest("sort", cloud.from("projects").select("sort")));
   const columns = { ...newProject({ ...input, folder, deviceId }), sort };
-  const row = (await rowOf(cloud.from("projects").insert(columns).select().single()))!;
+  const row = await addRow("projects", columns);
   if (folder) setProjectFolder(String(row.id), folder);
   return projectIn(row);
 };

@@ -12,7 +12,8 @@ import {
   newLaunchRequest,
 } from "../records/request.ts";
 import type { Columns } from "../records/table.ts";
-import { cloudClient, mustSucceed, recordOf, rowOf, rowsOf } from "./frame.ts";
+import { cloudClient, mustSucceed, recordOf, rowsOf } from "./frame.ts";
+import { addRow } from "./together.ts";
 
 const noteOf = (note: string | null | undefined) => (note ? cut(note, 500) : null);
 
@@ -32,11 +33,8 @@ export const listLaunchRequests: StoreFacade["listLaunchRequests"] = async (filt
   return (await rowsOf(requests.order("requested_at", NEWEST_FIRST).limit(limit))).map(launchRequestIn);
 };
 
-export const createLaunchRequest: StoreFacade["createLaunchRequest"] = async (input) => {
-  const cloud = await cloudClient();
-  const made = cloud.from("launch_requests").insert(newLaunchRequest(input));
-  return launchRequestIn((await rowOf(made.select().single()))!);
-};
+export const createLaunchRequest: StoreFacade["createLaunchRequest"] = async (input) =>
+  launchRequestIn(await addRow("launch_requests", newLaunchRequest(input)));
 
 /** Changes nothing once the request was decided, so that each is carried out once. */
 export const settleLaunchRequest: StoreFacade["settleLaunchRequest"] = async (id, status, outcome = {}) => {
@@ -51,11 +49,8 @@ export const settleLaunchRequest: StoreFacade["settleLaunchRequest"] = async (id
 
 const folderRequestIn = (row: Columns): FolderRequest => folderRequestOf(recordOf(FOLDER_REQUESTS, row), row);
 
-export const createFolderRequest: StoreFacade["createFolderRequest"] = async (input) => {
-  const cloud = await cloudClient();
-  const made = cloud.from("folder_requests").insert(newFolderRequest(input));
-  return folderRequestIn((await rowOf(made.select().single()))!);
-};
+export const createFolderRequest: StoreFacade["createFolderRequest"] = async (input) =>
+  folderRequestIn(await addRow("folder_requests", newFolderRequest(input)));
 
 export const listFolderRequests: StoreFacade["listFolderRequests"] = async (filter = {}) => {
   const { deviceId, status, ids } = filter;
@@ -85,11 +80,8 @@ export const listTaskNoteRequests: StoreFacade["listTaskNoteRequests"] = async (
   return rows.map((row) => recordOf(NOTE_REQUESTS, row));
 };
 
-export const createTaskNoteRequest: StoreFacade["createTaskNoteRequest"] = async (input) => {
-  const cloud = await cloudClient();
-  const made = cloud.from("task_note_requests").insert(newNoteRequest(input));
-  return recordOf(NOTE_REQUESTS, (await rowOf(made.select().single()))!);
-};
+export const createTaskNoteRequest: StoreFacade["createTaskNoteRequest"] = async (input) =>
+  recordOf(NOTE_REQUESTS, await addRow("task_note_requests", newNoteRequest(input)));
 
 /** Changes nothing when the request has moved on from the expected status, so that each step happens once. */
 export const settleTaskNoteRequest: StoreFacade["settleTaskNoteRequest"] = async (

@@ -16,7 +16,7 @@ import {
 import { type Columns, isEmpty } from "../records/table.ts";
 import { cloudClient, inChunks, isUuid, mustSucceed, recordOf, rowOf, rowsOf } from "./frame.ts";
 import { allPages } from "./lists.ts";
-import type { Changes } from "./together.ts";
+import { addRow, type Changes } from "./together.ts";
 
 const sessionIn = (row: Columns): Session => sessionOf(recordOf(SESSIONS, row));
 
@@ -57,10 +57,9 @@ export const latestSession: StoreFacade["latestSession"] = async (taskId) => {
 };
 
 export const createSession: StoreFacade["createSession"] = async (input) => {
-  const cloud = await cloudClient();
-  const row = await rowOf(cloud.from("sessions").insert(newSession(input)).select().single());
+  const row = await addRow("sessions", newSession(input));
   noteWithoutId(input.deviceId);
-  return sessionIn(row!);
+  return sessionIn(row);
 };
 
 export const changes = {
@@ -105,11 +104,10 @@ const MOST_ASKS = 200;
 
 const askIn = (row: Columns): SessionAsk => askOf(recordOf(ASKS, row));
 
-export const createAsk: StoreFacade["createAsk"] = async (input) => {
-  const cloud = await cloudClient();
-  const ask = newAsk({ ...input, expiresAt: serviceTime(Date.parse(input.expiresAt)) });
-  return askIn((await rowOf(cloud.from("session_asks").insert(ask).select(ASK).single()))!);
-};
+export const createAsk: StoreFacade["createAsk"] = async (input) =>
+  askIn(
+    await addRow("session_asks", newAsk({ ...input, expiresAt: serviceTime(Date.parse(input.expiresAt)) })),
+  );
 
 export const getAsk: StoreFacade["getAsk"] = async (askId) => {
   if (!isUuid(askId)) return null;

@@ -50,15 +50,21 @@ export type Changes = { [Name in Write[0]]: Named<Name> };
 const TRIES = [3_000, 3_000, 10_000];
 
 /** What got no answer is sent again. By its id the account knows what it has saved already, or is still saving. */
-async function send(steps: Step[], save = randomUUID(), [patience, ...more] = TRIES): Promise<Columns[]> {
+async function send(steps: Step[], save = randomUUID(), [patience, ...more] = TRIES): Promise<Columns[][]> {
   const cloud = await cloudClient(patience);
   try {
-    return await rowsOf(cloud.rpc("save_together", { save, steps }));
+    return (await rowsOf(cloud.rpc("save_together", { save, steps }))) as unknown as Columns[][];
   } catch (failure) {
     if (!isSilence(failure) || more.length === 0) throw failure;
   }
   await sleep(200);
   return send(steps, save, more);
+}
+
+/** Adds one row, and answers it as it is stored. It isn't there twice either when an answer gets lost. */
+export async function addRow(table: string, add: Columns): Promise<Columns> {
+  const [added] = await send([{ table, add, whole: true }]);
+  return added![0]!;
 }
 
 /** Saves all of the changes in one step, or none. */
@@ -77,7 +83,7 @@ async function save(changes: readonly Change<unknown>[]): Promise<unknown[]> {
     for (const { here } of changes) if (here) undo.push(here());
     const rows = steps.length > 0 ? await send(steps) : [];
     return changes.map(({ steps, answer }, at) =>
-      answer?.(rows.slice(places[at], places[at]! + steps.length) as unknown as Rows),
+      answer?.(rows.slice(places[at], places[at]! + steps.length) as Rows),
     );
   } catch (failure) {
     for (const back of undo) back();
