@@ -8,6 +8,7 @@ import { dataDir } from "../../device/data-dir.ts";
 import { saveTasks } from "../../plan/repeats.ts";
 import { asOneRequest } from "../../process/request.ts";
 import { inAccount } from "../both-stores.testing.ts";
+import type { SessionPatch } from "../contract.ts";
 import { store } from "../facade.ts";
 import { dataCopies, resetData, restoreCopy } from "../whole-plan/plan-in-use.ts";
 
@@ -83,17 +84,16 @@ test("while agents are at work, only their sessions are read again", async () =>
   ];
   await store.listSessions();
   const usage = used();
-  const readAfter = async (change: Promise<unknown>) => {
-    await change;
-    return requestsOf(() => store.listSessions());
+  const readAfter = async (id: string, change: SessionPatch) => {
+    await store.updateSession(id, change);
+    const [request, ...others] = await requestsOf(() => store.listSessions());
+    expect(others).toEqual([]);
+    return request?.line;
   };
-  expect(await readAfter(store.updateSession(live.id, { usage }))).toMatchObject([
-    { line: expect.stringContaining("status=in.") },
-  ]);
-  expect(await store.listSessions({ status: ["running"] })).toMatchObject([{ id: live.id, usage }]);
+  expect(await readAfter(live.id, { usage })).toContain(`id=in.%28${live.id}%29`);
   expect((await store.listSessions()).find(({ id }) => id === live.id)).toMatchObject({ usage });
-  expect(await readAfter(store.updateSession(over.id, { usage }))).toHaveLength(2);
-  expect(await readAfter(store.updateSession(live.id, { status: "finished" }))).toHaveLength(2);
+  expect(await readAfter(over.id, { usage })).not.toContain("id=in.");
+  expect(await readAfter(live.id, { status: "finished" })).not.toContain("id=in.");
   expect(await store.listSessions()).toMatchObject(Array(2).fill({ usage }));
 });
 
@@ -255,9 +255,13 @@ test("no page shows an older plan than there was when it was asked for", async (
       .join("\n");
   for (const { from, to, shown } of pages) {
     const states = rows.filter(({ version }) => version >= from && version <= to);
-    for (const table of Object.keys(LISTS)) {
+    // Of sessions those at work may be newer than the others.
+    const { sessions, ...whole } = shown;
+    const known = new Set(states.flatMap(({ lists }) => lists.sessions ?? []).map(String));
+    expect(sessions!.map(String).filter((row) => !known.has(row))).toEqual([]);
+    for (const [table, list] of Object.entries(whole)) {
       const possible = states.map(({ lists }) => textOf(lists[table]!));
-      expect(possible, `${table} between ${from} and ${to}`).toContain(textOf(shown[table]!));
+      expect(possible, `${table} between ${from} and ${to}`).toContain(textOf(list));
     }
   }
 });

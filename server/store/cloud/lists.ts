@@ -3,7 +3,7 @@ import { MODE } from "../../process/mode.ts";
 import { processWide } from "../../process/process-wide.ts";
 import { oncePerRequest } from "../../process/request.ts";
 import type { Columns } from "../records/table.ts";
-import { cloudClient, type Request, rowOf, rowsOf } from "./frame.ts";
+import { cloudClient, inChunks, type Request, rowOf, rowsOf } from "./frame.ts";
 
 /**
  * The row that tells of every change in the account. A page asks for it first, and its lists are those of that moment or
@@ -15,36 +15,50 @@ export const planState = oncePerRequest(async () => {
   return rowOf(cloud.from("user_state").select().maybeSingle());
 });
 
-type List = () => Request<{ data: unknown }> & {
+/** With `ids` only the rows that have them. */
+type List = (ids?: unknown[]) => Request<{ data: unknown }> & {
   range(from: number, to: number): Request<{ data: unknown }>;
 };
 
 /**
  * All rows of a list of any length. `request` makes its request anew, for rows with their ids and in an order that leaves no
- * doubt. On a user's own computer the last rows serve until one of their tables has changed: nobody may change one. What
- * agents at work use changes all the time and counts by itself: for lists that say that they show it.
+ * doubt. On a user's own computer the last rows serve until one of their tables has changed: nobody may change one.
+ *
+ * What agents at work use changes all the time, and counts by itself. A list that shows it says which rows are theirs: then
+ * these alone are read again.
  */
-export async function allPages(request: List, showsUse = false): Promise<Columns[]> {
+export async function allPages(
+  request: List,
+  isAtWork: (row: Columns) => boolean = () => false,
+): Promise<Columns[]> {
   if (MODE === "web") return readPages(request);
   const { href, pathname, searchParams } = (request() as unknown as { url: URL }).url;
   const tables = [pathname.split("/").at(-1)!];
   for (const [, embedded] of searchParams.get("select")!.matchAll(/(\w+)\(/g)) tables.push(embedded!);
-  if (showsUse) tables.push("use");
   const lists = await keptLists();
   // Asked for before the rows: these may be newer than it says, never older.
-  const stamp = stampOf(tables, await planState.passing());
-  let list = lists.get(href);
-  if (!stamp || list?.stamp !== stamp) {
-    list = { stamp, rows: (await readPages(request, list?.rows.length)).map(Object.freeze) as Columns[] };
-  }
+  const state = await planState.passing();
+  const [stamp, use] = [stampOf(tables, state), stampOf(["use"], state)];
+  const last = lists.get(href);
+  const isCurrent = stamp !== null && last?.stamp === stamp;
+  let rows = isCurrent ? last.rows : await readPages(request, last?.rows.length);
+  if (isCurrent && last.use !== use) rows = await withNewUse(rows, request, isAtWork);
   lists.delete(href);
-  if (stamp) lists.set(href, list);
+  if (stamp) lists.set(href, { stamp, use, rows });
   const [longestAgo] = lists.keys();
   if (lists.size > MOST_KEPT) lists.delete(longestAgo!);
-  return [...list.rows];
+  return [...rows];
 }
 
-type Kept = { stamp: string | null; rows: readonly Columns[] };
+async function withNewUse(rows: Columns[], request: List, isAtWork: (row: Columns) => boolean) {
+  const ids = rows.filter(isAtWork).map(({ id }) => id);
+  const read = await inChunks(ids, (chunk) => readPages(() => request(chunk)));
+  const now = new Map(read.map((row) => [row.id, row]));
+  // What is missing has left the list since.
+  return rows.map((row) => (isAtWork(row) ? now.get(row.id) : row)).filter((row) => row !== undefined);
+}
+
+type Kept = { stamp: string; use: string | null; rows: Columns[] };
 const MOST_KEPT = 60;
 
 const kept = processWide("kept-lists", () => ({ signIn: "", lists: new Map<string, Kept>() }));
@@ -88,5 +102,5 @@ async function readPages(request: List, known = 0, reading = 1): Promise<Columns
   const [first, ...others] = pages.slice(0, end + 1);
   const isWhole = others.every(([row], at) => row?.id === pages[at]!.at(-1)!.id);
   if (!isWhole && reading < MOST_READINGS) return readPages(request, known, reading + 1);
-  return [...first!, ...others.flatMap((page) => page.slice(1))];
+  return [...first!, ...others.flatMap((page) => page.slice(1))].map((row) => Object.freeze(row));
 }

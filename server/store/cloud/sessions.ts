@@ -1,7 +1,6 @@
 import { serviceTime } from "../../account/service-clock.ts";
-import { LIVE_STATUSES } from "../../domain/sessions.ts";
-import type { Session, SessionAsk, SessionEvent } from "../../domain/types.ts";
-import { MODE } from "../../process/mode.ts";
+import { isLiveSession } from "../../domain/sessions.ts";
+import type { Session, SessionAsk, SessionEvent, SessionStatus } from "../../domain/types.ts";
 import type { StoreFacade } from "../contract.ts";
 import { noteWithoutId } from "../on-this-computer.ts";
 import { ANSWERED, ASKS, askOf, newAsk } from "../records/ask.ts";
@@ -20,27 +19,25 @@ import { addRow, type Changes } from "./together.ts";
 
 const sessionIn = (row: Columns): Session => sessionOf(recordOf(SESSIONS, row));
 
+const isAtWork = ({ status }: Columns) => isLiveSession({ status: status as SessionStatus });
+
 /** Newest first. */
 export const listSessions: StoreFacade["listSessions"] = async (filter = {}) => {
   const { taskId, taskIds, status, surface, agent, deviceId } = filter;
   if (taskIds?.length === 0 || status?.length === 0 || (deviceId && !isUuid(deviceId))) return [];
   const cloud = await cloudClient();
-  const read = (statuses = status, showsUse = statuses?.some((one) => LIVE_STATUSES.includes(one)) ?? true) =>
-    allPages(() => {
-      let sessions = cloud.from("sessions").select();
-      if (taskId !== undefined) sessions = sessions.eq("task_id", taskId);
-      if (taskIds) sessions = sessions.in("task_id", taskIds);
-      if (statuses) sessions = sessions.in("status", statuses);
-      if (surface) sessions = sessions.eq("surface", surface);
-      if (agent) sessions = sessions.eq("agent", agent);
-      if (deviceId) sessions = sessions.eq("device_id", deviceId);
-      return sessions.order("started_at", { ascending: false }).order("id");
-    }, showsUse);
-  if (MODE === "web" || !isEmpty(filter)) return (await read()).map(sessionIn);
-  // An account can have thousands: while agents are at work, only theirs are read again.
-  const [all, live] = await Promise.all([read(undefined, false), read(LIVE_STATUSES)]);
-  const current = new Map(live.map((row) => [row.id, row]));
-  return all.map((row) => sessionIn(current.get(row.id) ?? row));
+  const rows = await allPages((ids) => {
+    let sessions = cloud.from("sessions").select();
+    if (ids) sessions = sessions.in("id", ids);
+    if (taskId !== undefined) sessions = sessions.eq("task_id", taskId);
+    if (taskIds) sessions = sessions.in("task_id", taskIds);
+    if (status) sessions = sessions.in("status", status);
+    if (surface) sessions = sessions.eq("surface", surface);
+    if (agent) sessions = sessions.eq("agent", agent);
+    if (deviceId) sessions = sessions.eq("device_id", deviceId);
+    return sessions.order("started_at", { ascending: false }).order("id");
+  }, isAtWork);
+  return rows.map(sessionIn);
 };
 
 export const getSession: StoreFacade["getSession"] = async (sessionId) => {
