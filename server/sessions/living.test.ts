@@ -4,6 +4,7 @@ import type { Agent, EventKind } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
 import { agentsComputer } from "./agents-computer.testing.ts";
 import { checkSessions } from "./health.ts";
+import { awaitConnection } from "./signals.ts";
 
 const START = Date.parse("2026-03-05T10:00:00Z");
 const later = (seconds: number) => vi.setSystemTime(START + seconds * 1000);
@@ -89,6 +90,21 @@ test("Claude Code that ended without a word is told of, and followed where it go
     ["closed", 12, "ended"],
     ["running", 33, "waiting"],
   ]);
+});
+
+test("an agent that is opened again isn't taken for the one that ended before", async () => {
+  const session = await newSession("claude", 11);
+  opens(12, "Another");
+  later(400);
+  await awaitConnection(session.id, async () => {
+    await checkSessions();
+    await store.addSessionEvent(session.id, "resumed", "Reopened in a new terminal");
+  });
+  expect(await stateOf(session)).toEqual(["running", 11, "resumed"]);
+  later(500);
+  await store.addSessionEvent(session.id, "working");
+  await checkSessions();
+  expect(await stateOf(session)).toEqual(["closed", 11, "ended"]);
 });
 
 test("what Claude Code waits for is learnt from its list where no hook tells", async () => {

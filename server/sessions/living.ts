@@ -16,18 +16,21 @@ import { store } from "../store/facade.ts";
 import { holdsPermission } from "./asks.ts";
 import { mayAsk } from "./open-again.ts";
 import { attachedConversations } from "./outside.ts";
-import { hasConnected, noteAgentActivity, noteEnded, recordSignal } from "./signals.ts";
+import {
+  hasConnected,
+  isBeingOpened,
+  noteAgentActivity,
+  noteEnded,
+  programs,
+  recordSignal,
+} from "./signals.ts";
 
 // An agent whose program was killed, or ended while no planner ran, tells nobody.
 
 /** Once a minute, for a job that comes round every ten seconds. */
 const BETWEEN_LOOKS = 55_000;
 
-const looks = processWide("agent-looks", () => ({
-  at: 0,
-  /** The programs in which the sessions' agents were last seen: Claude Code may go on there with another conversation. */
-  programs: new Map<string, string>(),
-}));
+const looks = processWide("agent-looks", () => ({ at: 0 }));
 
 /** Asking the agents takes them half a second: once a minute is enough, and once a new one may be judged. */
 export async function lookAtAgents(
@@ -56,7 +59,7 @@ function mayJudge(session: Session, events: readonly SessionEvent[], now: number
   const startedAt = momentOf(events[start]?.at ?? session.startedAt);
   const isHeard = hasConnected(session.id) || events.slice(start + 1).some(({ kind }) => kind !== "setup");
   const isKnown = session.cliSessionId !== null && isInTerminal(session, events);
-  return isHeard && isKnown && now - startedAt >= QUIET_MS;
+  return isHeard && isKnown && now - startedAt >= QUIET_MS && !isBeingOpened(session.id);
 }
 
 async function lookAt(sessions: readonly Session[]): Promise<void> {
@@ -109,7 +112,7 @@ async function ownIn(
 ): Promise<OpenConversation | undefined> {
   const own =
     open.find(({ conversation }) => conversation === cliSessionId) ??
-    open.find(({ program }) => program === looks.programs.get(id));
+    open.find(({ program }) => program === programs.get(id));
   if (own) return own;
   const task = await store.getTask(taskId);
   const known = await attachedConversations();
@@ -117,7 +120,7 @@ async function ownIn(
 }
 
 async function goOnWith({ id, cliSessionId }: Session, { program, conversation }: OpenConversation) {
-  looks.programs.set(id, program);
+  programs.set(id, program);
   if (conversation === cliSessionId) return;
   await recordSignal({ sessionId: id, hookedId: id, kind: "start", payload: { session_id: conversation } });
 }
@@ -138,7 +141,10 @@ async function noteStatus({ id }: Session, events: SessionEvent[], status: strin
 /** Only of conversations that the agent keeps here does it tell whether they are open. */
 async function end({ id, agent, cliSessionId, usage }: Session): Promise<void> {
   for (const conversation of [cliSessionId, ...Object.keys(usage?.conversations ?? {})]) {
-    if (await conversationFolder(agent, conversation)) return noteEnded(id, id);
+    if (!(await conversationFolder(agent, conversation))) continue;
+    // Its user may have been quicker.
+    if (!isBeingOpened(id)) await noteEnded(id, id);
+    return;
   }
 }
 

@@ -84,14 +84,16 @@ const openedInApp = (agent: Agent) => `Opened in the ${APP_LABEL[agent]}`;
 
 async function resume(sessionId: string, target: Surface | null, reopen: boolean): Promise<LaunchResult> {
   if (MODE !== "desktop") refuse(ONLY_DESKTOP);
-  const session = await readSession(sessionId);
-  refuseIf(resumeProblem(session, target, reopen));
-  const task = await readTask(session);
-  const { folder, isOwn } = await resumeFolder(session, task);
+  const known = await readSession(sessionId);
+  refuseIf(resumeProblem(known, target, reopen));
+  const task = await readTask(known);
+  const { folder, isOwn } = await resumeFolder(known, task);
   // A session in the cloud is pulled from there into a terminal: none here knows its conversation.
-  const isPulled = session.surface === "cloud" && target === "terminal";
-  const surface = isPulled ? "cloud" : (target ?? session.surface);
-  refuseIf(await agentProblem(session, task, surface));
+  const isPulled = known.surface === "cloud" && target === "terminal";
+  const surface = isPulled ? "cloud" : (target ?? known.surface);
+  refuseIf(await agentProblem(known, task, surface));
+  // Its agent may have ended while its models were looked up.
+  const session = (await store.getSession(sessionId)) ?? known;
   const isElsewhere = surface === "terminal" && (await mayBeOpen(session));
 
   if (!isOwn) trustAhead(session.agent, folder);

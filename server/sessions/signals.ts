@@ -36,6 +36,12 @@ const MOST_CLIENTS = 20;
 /** The sessions whose agents are being opened again, until their events tell of it. */
 const launches = processWide("session-launches", () => new Map<string, Promise<void>>());
 
+/** Whether the session's agent is being opened again: what is known of the one before says nothing of it. */
+export const isBeingOpened = (sessionId: string) => launches.has(sessionId);
+
+/** Where the sessions' agents were last seen to run: Claude Code may go on there with another conversation. */
+export const programs = processWide("session-programs", () => new Map<string, string>());
+
 /** Keeps which program a session's agent runs in, as the program names itself. */
 export async function noteClient(sessionId: string, name: unknown, version: unknown): Promise<void> {
   const launch = launches.get(sessionId);
@@ -70,8 +76,7 @@ export async function awaitConnection<Result>(
 ): Promise<Result> {
   const { promise, resolve } = Promise.withResolvers<void>();
   launches.set(sessionId, promise);
-  clients.delete(sessionId);
-  delegating.delete(sessionId);
+  for (const known of [clients, programs, delegating]) known.delete(sessionId);
   try {
     return await launch();
   } finally {
