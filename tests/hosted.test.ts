@@ -177,6 +177,16 @@ test("while the account is silent open pages stay, a new one says why until it c
   expect((await browser.cookies()).filter(({ name }) => name.startsWith("sb-"))).toEqual([]);
 });
 
+test("whoever is signed in and opens a used link reads that it was used", async () => {
+  const ivy = await app.signIn({ email: "ivy@example.com" });
+  let path = "/auth/callback?next=/login/new-password&error_code=otp_expired";
+  for (let next: string | null = path; next; ) {
+    path = next;
+    next = (await ivy.ask(path)).headers.get("location");
+  }
+  expect(await (await ivy.ask(path)).text()).toContain("That link was already used or has expired.");
+});
+
 test("a new browser is told how to connect an agent until its user has read it", async () => {
   const page = await open("/today", await app.signIn({ email: "finn@example.com" }), { width: 400 });
   await page.context().grantPermissions(["clipboard-read", "clipboard-write"]);

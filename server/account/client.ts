@@ -4,8 +4,8 @@ import { processWide } from "../process/process-wide.ts";
 import { agentToken } from "./agent-token.ts";
 import { desktopClient, endKeptSignIn, keptSignIn } from "./desktop-client.ts";
 import { NotSignedIn, UNVERIFIED } from "./not-signed-in.ts";
-import { CLIENT_OPTIONS, inTime, patiently, supabaseConfig } from "./service.ts";
-import { timed } from "./service-clock.ts";
+import { supabaseConfig } from "./service.ts";
+import { CLIENT_OPTIONS, inTime, patiently } from "./service-requests.ts";
 
 const ofRequest = () => import("./web-client.ts");
 
@@ -57,15 +57,12 @@ const ESCAPE = /\\(?:u0000|ud[89a-f][0-9a-f]{2}|.)/g;
 /** Postgres refuses a row when a text in it holds U+0000 or half an emoji. */
 const sendClean: typeof fetch = async (address, request) => {
   const body = request?.body;
-  const clean = {
+  const answer = await patiently(String(address).replaceAll("%00", ""), {
     ...request,
     ...(typeof body === "string" && {
       body: body.replace(ESCAPE, (sequence) => (sequence.length > 2 ? "" : sequence)),
     }),
-  };
-  const ask = (signal: AbortSignal | null) =>
-    timed(() => fetch(String(address).replaceAll("%00", ""), { ...clean, signal }));
-  const answer = await patiently(ask, request);
+  });
   if (answer.status !== 404) return answer;
   const text = await answer.text();
   // That is all it says of a table that isn't there to be written to. To its client nothing would mean success.

@@ -10,7 +10,8 @@ import { processWide } from "../process/process-wide.ts";
 import { cutOffAgents } from "./cut-off.ts";
 import { newsOfEnd } from "./ended-sign-in.ts";
 import { NotSignedIn, UNVERIFIED } from "./not-signed-in.ts";
-import { CLIENT_OPTIONS, inTime, supabaseConfig } from "./service.ts";
+import { supabaseConfig } from "./service.ts";
+import { CLIENT_OPTIONS, inTime } from "./service-requests.ts";
 import { removeSignInFile, signInFile } from "./sign-in-file.ts";
 import { signInNews } from "./sign-in-news.ts";
 

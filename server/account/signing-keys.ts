@@ -3,6 +3,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { readJson, recordOf } from "../domain/json.ts";
 import { processWide } from "../process/process-wide.ts";
 import { NotSignedIn, UNVERIFIED } from "./not-signed-in.ts";
+import { supabaseConfig } from "./service.ts";
 
 type SigningKey = JsonWebKey & { kid: string };
 
@@ -11,19 +12,23 @@ const HOLD = 60_000;
 const LONGEST_ANSWER = 10_000;
 const PATIENCE = 1000;
 
+const project = () =>
+  processWide(`signing-keys ${supabaseConfig().url}`, () => ({
+    keys: null as SigningKey[] | null,
+    readAt: 0,
+    signsWithSecret: false,
+  }));
+
 /**
  * The keys that sign the service's tokens, none with the older shared secret. They hardly ever change: those read last go
  * on holding while the service gives none. Raises as long as there are none to go by.
  */
-export async function signingKeys(address: string, headers?: HeadersInit): Promise<SigningKey[]> {
-  const held = processWide(`signing-keys ${address}`, () => ({
-    keys: null as SigningKey[] | null,
-    readAt: 0,
-  }));
+export async function signingKeys(): Promise<SigningKey[]> {
+  const held = project();
   if (held.keys && Date.now() - held.readAt < HOLD) return held.keys;
   // Whoever asks meanwhile goes by the old ones.
   held.readAt = Date.now();
-  const reading = read(address, headers).then((keys) => {
+  const reading = read().then((keys) => {
     held.keys = keys ?? held.keys;
   });
   await (held.keys ? Promise.race([reading, sleep(PATIENCE)]) : reading);
@@ -31,9 +36,13 @@ export async function signingKeys(address: string, headers?: HeadersInit): Promi
   return held.keys;
 }
 
-async function read(address: string, headers?: HeadersInit): Promise<SigningKey[] | null> {
+async function read(): Promise<SigningKey[] | null> {
+  const { url, key } = supabaseConfig();
   try {
-    const answer = await fetch(address, { headers, signal: AbortSignal.timeout(LONGEST_ANSWER) });
+    const answer = await fetch(`${url}/auth/v1/.well-known/jwks.json`, {
+      headers: { apikey: key },
+      signal: AbortSignal.timeout(LONGEST_ANSWER),
+    });
     const keys = answer.ok && recordOf(readJson(await answer.text()))?.keys;
     return Array.isArray(keys) ? keys : null;
   } catch {
@@ -43,11 +52,22 @@ async function read(address: string, headers?: HeadersInit): Promise<SigningKey[
 
 const decode = (part = "") => Buffer.from(part, "base64url");
 
-/** Whether one of the keys has signed the token, however long ago. */
-export function isSigned(token: string, keys: SigningKey[]): boolean {
+const headerOf = (token: string) => recordOf(readJson(decode(token.split(".")[0]).toString()));
+
+/** Takes note of how the service has signed a new token: it publishes its next key before it changes to it. */
+export function noteSigner(token: string): void {
+  project().signsWithSecret = String(headerOf(token)?.alg).startsWith("HS");
+}
+
+/** Whether none of the project's keys has signed the token, however long ago. Of its older secret only it can tell. */
+export async function isMadeUp(token: string): Promise<boolean> {
+  const keys = await signingKeys();
+  return keys.length > 0 && !project().signsWithSecret && !isSigned(token, keys);
+}
+
+function isSigned(token: string, keys: SigningKey[]): boolean {
   const [header, claims, signature] = token.split(".");
-  const id = recordOf(readJson(decode(header).toString()))?.kid;
-  const key = keys.find(({ kid }) => kid === id);
+  const key = keys.find(({ kid }) => kid === headerOf(token)?.kid);
   if (!key) return false;
   const signer = { key: createPublicKey({ key, format: "jwk" }), dsaEncoding: "ieee-p1363" } as const;
   return verify("sha256", Buffer.from(`${header}.${claims}`), signer, decode(signature));

@@ -4,6 +4,7 @@ import { type Cloud, startCloud } from "../../tools/cloud/server.ts";
 import { codeOf } from "../../tools/cloud/sign-in/codes.ts";
 
 const PASSWORD = "a lake, a lamp, a ladder";
+const KEPT = "sb-127-auth-token";
 
 /** A browser: what it keeps from one request to the next. */
 const browser = vi.hoisted(() => ({
@@ -81,11 +82,13 @@ test("a browser's own cookies sign it in to the hosted service, out of reach for
 
 /** Cookies of a sign-in whose renewal is due. */
 async function keepExpired(change = (token: string) => token) {
-  const { session, stored } = await cloud.signIn({ expired: true });
-  const [name] = Object.keys(stored);
-  const kept = { ...session, access_token: change(session.access_token) };
-  const cookie = `base64-${Buffer.from(JSON.stringify(kept)).toString("base64url")}`;
-  browser.cookies.set(`${name}.0`, cookie.slice(0, 1000)).set(`${name}.1`, cookie.slice(1000));
+  const { session } = await cloud.signIn({ expired: true });
+  keep({ ...session, access_token: change(session.access_token) });
+}
+
+function keep(session: object) {
+  const cookie = `base64-${Buffer.from(JSON.stringify(session)).toString("base64url")}`;
+  browser.cookies.set(`${KEPT}.0`, cookie.slice(0, 1000)).set(`${KEPT}.1`, cookie.slice(1000));
 }
 
 const asked = (what: string) => cloud.requests.filter(({ line }) => line.includes(what)).length;
@@ -105,18 +108,37 @@ test("a sign-in that is due is renewed at the guard once for all who ask, and on
   expect((await atTheGuard()).signedIn).toBe(false);
 });
 
-test("made-up cookies are refused without a word to the service", async () => {
-  vi.spyOn(console, "warn").mockReturnValue();
+test("made-up cookies are refused without a word to the service or in the log, and a new sign-in takes their place", async () => {
+  const { authState } = await import("./connection.ts");
+  const { signIn } = await import("./sign-in.ts");
+  const logged = ["warn" as const, "error" as const].map((kind) => vi.spyOn(console, kind));
   await keepExpired((token) =>
     token.replace(/[^.]+$/, (signature) => signature.split("").reverse().join("")),
   );
-  const before = asked("refresh_token");
-  expect([(await atTheGuard()).signedIn, asked("refresh_token") - before]).toEqual([false, 0]);
+  browser.cookies.set(`${KEPT}.2`, "longer than any");
+  const heard = () => asked("/auth/v1/") - asked("jwks");
+  const before = heard();
+  expect([(await atTheGuard()).signedIn, await authState()]).toEqual([false, null]);
+  expect([heard() - before, ...logged.map(({ mock }) => mock.calls.length)]).toEqual([0, 0, 0]);
+
+  const { email } = await cloud.signIn();
+  nextRequest();
+  await signIn(email, PASSWORD, "");
+  expect((await atTheGuard()).signedIn).toBe(true);
+});
+
+test("a project that still signs with its secret, though it publishes a key, throws nobody out", async () => {
+  const { noteSigner } = await import("./signing-keys.ts");
+  const header = (alg: string) => Buffer.from(JSON.stringify({ alg })).toString("base64url");
+  await keepExpired((token) => token.replace(/[^.]+/, header("HS256")));
+  expect((await atTheGuard()).signedIn).toBe(false);
+  noteSigner(`${header("HS256")}..`);
+  expect((await atTheGuard()).signedIn).toBe(true);
+  noteSigner(`${header("ES256")}..`);
 });
 
 test("whoever is signed in stays so while the service gives no signing keys", async () => {
-  const { session, stored } = await cloud.signIn();
-  browser.cookies.set(Object.keys(stored)[0]!, JSON.stringify(session));
+  keep((await cloud.signIn()).session);
   expect((await atTheGuard()).signedIn).toBe(true);
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + 11 * 60_000 });
   onTestFinished(() => void vi.useRealTimers());
@@ -126,10 +148,9 @@ test("whoever is signed in stays so while the service gives no signing keys", as
 });
 
 test("a host whose clock is an hour ahead takes nobody's sign-in for expired", async () => {
-  const { session, stored } = await cloud.signIn();
+  const { session } = await cloud.signIn();
   const ahead = 70 * 60;
-  const kept = { ...session, expires_at: session.expires_at + ahead };
-  browser.cookies.set(Object.keys(stored)[0]!, JSON.stringify(kept));
+  keep({ ...session, expires_at: session.expires_at + ahead });
   vi.useFakeTimers({ toFake: ["Date"], now: Date.now() + ahead * 1000 });
   onTestFinished(() => void vi.useRealTimers());
   expect(await atTheGuard()).toMatchObject({ signedIn: true, cookies: [] });

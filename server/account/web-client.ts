@@ -5,8 +5,9 @@ import { tokenOf } from "../device/tokens.ts";
 import { oncePerRequest } from "../process/request.ts";
 import { agentToken } from "./agent-token.ts";
 import { isNotSignedIn } from "./not-signed-in.ts";
-import { renewingOnce } from "./renewals.ts";
-import { answerOf, CLIENT_OPTIONS, inTime, supabaseConfig } from "./service.ts";
+import { renewingOnce, withoutMadeUp } from "./renewals.ts";
+import { supabaseConfig } from "./service.ts";
+import { answerOf, CLIENT_OPTIONS, inTime } from "./service-requests.ts";
 import { COOKIE_OPTIONS, type RenewedCookie, type WebSession } from "./session-cookies.ts";
 
 function clientOver(cookies: CookieMethodsServer): SupabaseClient {
@@ -16,9 +17,9 @@ function clientOver(cookies: CookieMethodsServer): SupabaseClient {
   const storageKey = `sb-${new URL(url).hostname.split(".")[0]}-auth-token`;
   return createServerClient(url, key, {
     auth: { ...auth, storageKey },
-    global: { fetch: renewingOnce(global.fetch, storageKey, cookies) },
+    global: { fetch: renewingOnce(global.fetch) },
     cookieOptions: COOKIE_OPTIONS,
-    cookies,
+    cookies: withoutMadeUp(storageKey, cookies),
   });
 }
 

@@ -33,7 +33,12 @@ export default async function LoginPage({ searchParams }: Props) {
   const next = isDesktop ? undefined : ownNext(textOf(query.next));
   const step = nextStep(state);
   if (step === "/login/verify") redirect(withNext(step, next));
-  if (!step) redirect(isDesktop ? takeNext() : (next ?? "/today"));
+  const error = textOf(query.error)?.slice(0, 300);
+  if (!step) {
+    if (isDesktop) redirect(takeNext());
+    // Such as a link that was opened a second time.
+    redirect(error ? `/auth/done?error=${encodeURIComponent(error)}` : (next ?? "/today"));
+  }
 
   const note = next?.startsWith("/oauth/consent")
     ? t("Sign in to Tavrenly to connect your agent.")
@@ -45,7 +50,7 @@ export default async function LoginPage({ searchParams }: Props) {
   return (
     <AuthShell note={note}>
       <LoginForm
-        initialError={textOf(query.error)?.slice(0, 300) ?? takeNewsOfEnd()}
+        initialError={error ?? takeNewsOfEnd()}
         confirmed={query.confirmed === "1"}
         create={query.create === "1"}
         next={next}

@@ -1,0 +1,105 @@
+import { setTimeout as sleep } from "node:timers/promises";
+import type { AuthError, SupabaseClientOptions } from "@supabase/supabase-js";
+import { readJson, recordOf } from "../domain/json.ts";
+import { MODE } from "../process/mode.ts";
+import { NotSignedIn, UNVERIFIED } from "./not-signed-in.ts";
+import { timed } from "./service-clock.ts";
+import { noteSigner, signingKeys } from "./signing-keys.ts";
+import { isTry, tryOnce } from "./tries.ts";
+
+/** Past this the sign-in service counts as out of reach. Its client itself would try for half a minute. */
+const PATIENCE = 4000;
+
+export async function inTime<T>(asked: Promise<T>): Promise<T> {
+  let timer: NodeJS.Timeout | undefined;
+  const late = new Promise<never>((_, reject) => {
+    timer = setTimeout(() => reject(new NotSignedIn(UNVERIFIED)), PATIENCE);
+  });
+  try {
+    return await Promise.race([asked, late]);
+  } finally {
+    clearTimeout(timer);
+  }
+}
+
+/**
+ * How the sign-in service itself refuses. A project that is paused, overloaded or over its quota refuses too, and so does
+ * whatever stands before it.
+ */
+const REFUSALS = [400, 403, 404];
+
+/** What the sign-in service says. Raises when it says nothing: that is no refusal. */
+export async function answerOf<Answer extends { data: unknown; error: AuthError | null }>(
+  asked: Promise<Answer>,
+): Promise<Answer["data"]> {
+  const { data, error } = await inTime(asked);
+  if (error && !REFUSALS.includes(error.status ?? 0)) throw new NotSignedIn(UNVERIFIED);
+  return data;
+}
+
+const isRead = ({ method = "GET" }: RequestInit = {}) => ["GET", "HEAD"].includes(method);
+
+/** How long an answer is waited for before it is asked for once more, and how long then, in milliseconds. */
+const TRIES = [2000, 3000];
+
+/** A page takes a dozen answers. What only reads is asked again where the service hiccups or a connection is dead. */
+export const patiently: typeof fetch = async (address, { signal = null, ...request } = {}) => {
+  const ask = (signal: AbortSignal | null) => timed(() => fetch(address, { ...request, signal }));
+  for (const longest of isRead(request) ? TRIES : []) {
+    const late = new AbortController();
+    const timer = setTimeout(() => late.abort(), longest);
+    const answer = await ask(signal ? AbortSignal.any([signal, late.signal]) : late.signal).catch(() => null);
+    clearTimeout(timer);
+    if (answer && answer.status !== 408 && answer.status < 500) return answer;
+    signal?.throwIfAborted();
+    if (!late.signal.aborted) await sleep(longest / 10);
+  }
+  return ask(signal);
+};
+
+/** What a person asked for may take longer: the service sends some e-mails before it answers. */
+const LONGEST_ANSWER = 10_000;
+
+/** The client renews once more then, and whoever asked has waited. */
+const LONGEST_RENEWAL = 3000;
+
+const SIGNS_IN = /\/auth\/v1\/(token|signup|verify|factors\/.+\/verify)\b/;
+
+/** Sends what the clients for signing in ask, and keeps from them what would make them forget a sign-in. */
+const send: typeof fetch = async (address, request) => {
+  const url = String(address);
+  if (url.endsWith("/jwks.json")) return Response.json({ keys: await signingKeys() });
+  const isRenewal = url.includes("grant_type=refresh_token");
+  const signal = AbortSignal.timeout(isRenewal ? LONGEST_RENEWAL : LONGEST_ANSWER);
+  const ask = () => patiently(address, { ...request, signal });
+  const answer = await (MODE === "web" && isTry(url, request) ? tryOnce(url, ask) : ask());
+  if (!answer.ok) {
+    const endsSignIn = isRenewal || (url.endsWith("/auth/v1/user") && isRead(request));
+    return endsSignIn && !(await isVerdict(answer)) ? tryAgain() : answer;
+  }
+  if (!SIGNS_IN.test(url)) return answer;
+  // By a clock that is ahead each sign-in would count as expired, and be renewed at every use.
+  const { expires_at: _, ...signIn } = (await answer.json()) as Record<string, unknown>;
+  if (typeof signIn.access_token === "string") noteSigner(signIn.access_token);
+  else if (isRenewal) return tryAgain();
+  return Response.json(signIn, answer);
+};
+
+/** To this the client keeps its sign-in. */
+const tryAgain = () => new Response(null, { status: 503 });
+
+/** Whether a refusal is the service's own word on a sign-in, which the client then forgets. */
+async function isVerdict(answer: Response): Promise<boolean> {
+  if (!REFUSALS.includes(answer.status)) return false;
+  const said = recordOf(readJson(await answer.clone().text()));
+  return typeof (said?.error_code || said?.code || null) === "string";
+}
+
+/** How the clients for signing in reach the service. */
+export const CLIENT_OPTIONS = {
+  auth: {
+    flowType: "pkce",
+    experimental: { recoveryCodes: true, appendPkceFlowIdToRedirects: true },
+  },
+  global: { fetch: send },
+} as const satisfies SupabaseClientOptions<"public">;
