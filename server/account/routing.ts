@@ -3,7 +3,7 @@ import { MODE } from "../process/mode.ts";
 import { processWide } from "../process/process-wide.ts";
 import type { AuthState } from "./connection.ts";
 import { isRequestId } from "./return-address.ts";
-import { supabaseConfig } from "./service.ts";
+import { cloudOrigin, supabaseConfig } from "./service.ts";
 
 const HOME = "/today";
 const TARGETS = [HOME, "/login/new-password", "/settings/security", "/settings/account"];
@@ -36,7 +36,7 @@ export function withNext(path: string, target: string | null | undefined): strin
 
 /** Where an e-mailed link or Google sends the browser back to. */
 export function callbackUrl(target: string, via?: "google"): string {
-  const origin = MODE === "web" ? process.env.OMBRISK_PUBLIC_ORIGIN?.replace(/\/+$/, "") : localOrigin();
+  const origin = MODE === "desktop" ? localOrigin() : process.env.OMBRISK_PUBLIC_ORIGIN && cloudOrigin();
   if (!origin) throw new Error("Set OMBRISK_PUBLIC_ORIGIN for the hosted app (see .env.example).");
   return `${origin}/auth/callback?next=${encodeURIComponent(target)}${via ? `&via=${via}` : ""}`;
 }

@@ -10,10 +10,8 @@ export const supabaseConfig = () => ({
 /** Where the hosted app answers, without a final "/". */
 export function cloudOrigin(): string {
   const { OMBRISK_PUBLIC_ORIGIN, OMBRISK_CLOUD_ORIGIN } = process.env;
-  return (OMBRISK_PUBLIC_ORIGIN || OMBRISK_CLOUD_ORIGIN || "https://app.tavrenly.example").replace(
-    /\/+$/,
-    "",
-  );
+  const set = OMBRISK_PUBLIC_ORIGIN?.trim() || OMBRISK_CLOUD_ORIGIN?.trim();
+  return (set || "https://app.tavrenly.example").replace(/\/+$/, "");
 }
 
 const reachesNobody = (address: string) => new URL(address).hostname.endsWith(".example");
