@@ -61,8 +61,11 @@ export function noteSigner(token: string): void {
 
 /** Whether none of the project's keys has signed the token, however long ago. Of its older secret only it can tell. */
 export async function isMadeUp(token: string): Promise<boolean> {
+  const held = project();
+  // Most are genuine, and needn't wait for keys that are read anew.
+  if (held.signsWithSecret || isSigned(token, held.keys ?? [])) return false;
   const keys = await signingKeys();
-  return keys.length > 0 && !project().signsWithSecret && !isSigned(token, keys);
+  return keys.length > 0 && !isSigned(token, keys);
 }
 
 function isSigned(token: string, keys: SigningKey[]): boolean {

@@ -92,5 +92,6 @@ const areGood = (claims: ReturnType<SupabaseClient["auth"]["getClaims"]>): Promi
 export async function isSignedIn(headers: Headers): Promise<boolean> {
   const token = tokenOf(headers);
   if (!token) return (await readWebSession({ headers })).signedIn === true;
-  return (await areGood(clientOver({ getAll: () => [], setAll() {} }).auth.getClaims(token))) === true;
+  const { auth } = clientOver({ getAll: () => [], setAll() {} });
+  return (await areGood(auth.getClaims(token, AT_ANY_TIME))) === true;
 }
