@@ -1,3 +1,4 @@
+import { utimesSync } from "node:fs";
 import Database from "better-sqlite3";
 import { beforeEach, expect, test, vi } from "vitest";
 import type { Agent, EventKind } from "../domain/types.ts";
@@ -127,16 +128,21 @@ test("what Claude Code waits for is learnt from its list where no hook tells", a
 });
 
 test("Codex has ended once nothing locks its conversation", async () => {
-  const lock = (number: number) => {
-    const file = new Database(computer.write(`codex/thread-writer-locks/${conversation(number)}.lock`, ""));
+  const lock = (number: number, after = 0) => {
+    const path = computer.write(`codex/thread-writer-locks/${conversation(number)}.lock`, "");
+    const file = new Database(path);
     file.exec("BEGIN EXCLUSIVE");
+    const since = START / 1000 + after;
+    utimesSync(path, since, since);
     return file;
   };
-  const [open, killed, left] = [
+  const [open, killed, left, old] = [
     await newSession("codex", 11),
     await newSession("codex", 12),
     await newSession("codex", 13),
+    await newSession("codex", 14),
   ];
+  await store.updateSession(old.id, { status: "closed" });
   const states = async (seconds: number) => {
     later(seconds);
     await checkSessions();
@@ -144,13 +150,16 @@ test("Codex has ended once nothing locks its conversation", async () => {
   };
   // Earlier versions lock nothing.
   expect(await states(100)).toEqual(["running", "running", "running"]);
-  const locks = [lock(11), lock(12), lock(24)];
+  const locks = [lock(11), lock(12), lock(24, 150), lock(14, 150)];
   locks[1]!.close();
   expect(await states(200)).toEqual(["running", "closed", "running"]);
   // Its user may have gone on with that one, which has a first message now, until it turns out to be another session's.
   begins("codex", 24);
   expect(await states(300)).toEqual(["running", "closed", "running"]);
   await newSession("codex", 24);
-  expect(await states(400)).toEqual(["running", "closed", "closed"]);
+  // Nor does an earlier session's conversation tell who has picked it.
+  expect(await states(400)).toEqual(["running", "closed", "running"]);
+  locks[3]!.close();
+  expect(await states(500)).toEqual(["running", "closed", "closed"]);
   for (const file of locks) file.close();
 });

@@ -15,7 +15,7 @@ import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
 import { holdsPermission } from "./asks.ts";
 import { mayAsk } from "./open-again.ts";
-import { attachedConversations } from "./outside.ts";
+import { attachedConversations, conversationsOf } from "./outside.ts";
 import {
   hasConnected,
   isBeingOpened,
@@ -71,8 +71,7 @@ async function lookAt(sessions: readonly Session[]): Promise<void> {
     const events = await store.sessionEvents(id);
     if (!session?.cliSessionId || !(await mayAsk(session)) || !mayJudge(session, events, asked)) continue;
     if (session.agent === "codex") {
-      const heardAt = momentOf(events.at(-1)?.at ?? session.startedAt);
-      if (await hasLeftCodex(session, heardAt)) await end(session);
+      if (await hasLeftCodex(session)) await end(session);
     } else if (open) {
       const own = await ownIn(open, session);
       if (!own) await end(session);
@@ -88,19 +87,25 @@ async function lookAt(sessions: readonly Session[]): Promise<void> {
  * Whether Codex is gone. It also gives the lock of a conversation back a minute after its user went on with another one,
  * which it doesn't name before the first message there.
  */
-async function hasLeftCodex({ cliSessionId }: Session, heardAt: number): Promise<boolean> {
+async function hasLeftCodex(session: Session): Promise<boolean> {
   const locks = codexLocks();
-  const own = locks?.get(cliSessionId!);
+  const own = locks?.get(session.cliSessionId!);
   if (!locks || own !== undefined) return own === null;
-  const folder = await conversationFolder("codex", cliSessionId);
-  const known = await attachedConversations();
+  const folder = await conversationFolder("codex", session.cliSessionId);
+  const heardAt = await lastEventAt(session);
+  const others = (await store.listSessions()).filter(({ id }) => id !== session.id);
   for (const [conversation, since] of locks) {
-    if (since === null || known.has(conversation)) continue;
+    const owner = others.find((other) => conversationsOf(other).includes(conversation));
+    if (since === null || (owner && (await lastEventAt(owner)) >= since)) continue;
     const place = await conversationFolder("codex", conversation);
     if (!place || (place === folder && since >= heardAt)) return false;
   }
   return true;
 }
+
+/** Whoever was heard after a conversation had been opened has it open: until then another's user may have picked it. */
+const lastEventAt = async ({ id, startedAt }: Session): Promise<number> =>
+  momentOf((await store.sessionEvents(id)).at(-1)?.at ?? startedAt);
 
 /**
  * Where Claude Code goes on with the session. In its terminal the user may begin another conversation, or send this one
@@ -139,8 +144,9 @@ async function noteStatus({ id }: Session, events: SessionEvent[], status: strin
 }
 
 /** Only of conversations that the agent keeps here does it tell whether they are open. */
-async function end({ id, agent, cliSessionId, usage }: Session): Promise<void> {
-  for (const conversation of [cliSessionId, ...Object.keys(usage?.conversations ?? {})]) {
+async function end(session: Session): Promise<void> {
+  const { id, agent } = session;
+  for (const conversation of conversationsOf(session)) {
     if (!(await conversationFolder(agent, conversation))) continue;
     // Its user may have been quicker.
     if (!isBeingOpened(id)) await noteEnded(id, id);

@@ -4,7 +4,7 @@ import { inside, keyOf, withinReach } from "../device/folders.ts";
 import { repoIdentity } from "../device/repository.ts";
 import { OTHER_SESSIONS_MAX } from "../domain/sessions.ts";
 import { oneLine } from "../domain/text.ts";
-import type { Harness, OtherSession, Project } from "../domain/types.ts";
+import type { Harness, OtherSession, Project, Session } from "../domain/types.ts";
 import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
 
@@ -68,15 +68,14 @@ export async function restingConversations(since: number, now: number): Promise<
 
 /** The conversations for which the planner has a session. */
 export async function attachedConversations(): Promise<Set<string>> {
-  const sessions = await store.listSessions();
-  return new Set(
-    sessions.flatMap(({ cliSessionId, usage }) => [
-      ...(cliSessionId ? [cliSessionId] : []),
-      // Those that it had before.
-      ...Object.keys(usage?.conversations ?? {}),
-    ]),
-  );
+  return new Set((await store.listSessions()).flatMap(conversationsOf));
 }
+
+/** The one that a session has, and those that it had before. */
+export const conversationsOf = ({ cliSessionId, usage }: Session): string[] => [
+  ...(cliSessionId ? [cliSessionId] : []),
+  ...Object.keys(usage?.conversations ?? {}),
+];
 
 /** What the account's other computers get to know of them; null when that can't be told now. */
 export async function reportOtherSessions(now = Date.now()): Promise<OtherSession[] | null> {
