@@ -12,6 +12,7 @@ import { cliCommand } from "./tools.ts";
 export type OpenConversation = {
   /** The program that has it open, and may go on with another one. */
   program: string;
+  startedAt: number;
   conversation: string;
   name: string;
   /** "busy", "waiting", "idle" or "shell". */
@@ -28,6 +29,7 @@ export async function openInClaude(): Promise<OpenConversation[] | null> {
           {
             // The system gives the number of a program that has ended to another one.
             program: `${pid} ${startedAt}`,
+            startedAt: Number(startedAt),
             conversation: sessionId,
             name: String(name),
             status: String(status),

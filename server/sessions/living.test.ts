@@ -93,16 +93,28 @@ test("Claude Code that ended without a word is told of, and followed where it go
   ]);
 });
 
+test("Claude Code isn't taken to have ended while its program may go on under another name", async () => {
+  const session = await newSession("claude", 11);
+  opens(21, "Another name", "idle", START + 2000);
+  later(400);
+  await checkSessions();
+  expect(await stateOf(session)).toEqual(["running", 11, "picked_up"]);
+  opens(21, "Another name", "idle", START + 2000, 2 ** 30);
+  later(500);
+  await checkSessions();
+  expect(await stateOf(session)).toEqual(["closed", 11, "ended"]);
+});
+
 test("an agent that is opened again isn't taken for the one that ended before", async () => {
   const session = await newSession("claude", 11);
   opens(12, "Another");
-  later(400);
+  later(700);
   await awaitConnection(session.id, async () => {
     await checkSessions();
     await store.addSessionEvent(session.id, "resumed", "Reopened in a new terminal");
   });
   expect(await stateOf(session)).toEqual(["running", 11, "resumed"]);
-  later(500);
+  later(800);
   await store.addSessionEvent(session.id, "working");
   await checkSessions();
   expect(await stateOf(session)).toEqual(["closed", 11, "ended"]);

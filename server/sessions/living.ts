@@ -74,11 +74,10 @@ async function lookAt(sessions: readonly Session[]): Promise<void> {
       if (await hasLeftCodex(session)) await end(session);
     } else if (open) {
       const own = await ownIn(open, session);
-      if (!own) await end(session);
-      else {
+      if (own) {
         await goOnWith(session, own);
         await noteStatus(session, events, own.status, asked);
-      }
+      } else if (await hasLeftClaude(open, events)) await end(session);
     }
   }
 }
@@ -122,6 +121,21 @@ async function ownIn(
   const task = await store.getTask(taskId);
   const known = await attachedConversations();
   return open.find(({ conversation, name }) => !known.has(conversation) && name.startsWith(`${task?.key} `));
+}
+
+/** How long a terminal may take to start the agent that was asked for, or to say that it has. */
+const OPENING_MS = 10_000;
+
+/**
+ * Whether Claude Code is gone, which has the session open nowhere. The user may have renamed it, and begun another
+ * conversation while the planner was off: only the time at which its program was started still tells, until a hook does.
+ */
+async function hasLeftClaude(open: readonly OpenConversation[], events: readonly SessionEvent[]) {
+  const start = momentOf(events.findLast(isStart)?.at ?? "");
+  const known = await attachedConversations();
+  return !open.some(
+    ({ conversation, startedAt }) => !known.has(conversation) && Math.abs(startedAt - start) < OPENING_MS,
+  );
 }
 
 async function goOnWith({ id, cliSessionId }: Session, { program, conversation }: OpenConversation) {
