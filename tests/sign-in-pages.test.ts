@@ -197,7 +197,7 @@ test("a form from before an update has its page loaded again", async () => {
 test("while the service is silent every page offers the way out, and comes back with it and with what was typed", async () => {
   const device = { withoutAccount: false };
   const { open, actions, request } = await startApp({ device, env: reach(cloud), errors: "ignore" });
-  const page = await open("/login");
+  const page = await open("/login", { theme: "light" });
   await signIn(page, (await cloud.signIn()).email);
   await page.waitForURL("/today");
   const sayWhy = async (...paths: string[]) => {
@@ -210,6 +210,7 @@ test("while the service is silent every page offers the way out, and comes back 
   };
   await cloud.whileStopped(() => sayWhy("/today"));
   await heading(page, "Today");
+  expect(await page.locator("html").getAttribute("data-theme")).toBe("light");
 
   const { key } = (await actions.createTaskAction({ title: "Said twice" })) as { key: string };
   await goTo(page, `/inbox?task=${key}`);

@@ -1,6 +1,6 @@
 "use client";
 
-import { useEffect, useSyncExternalStore } from "react";
+import { useEffect, useLayoutEffect, useSyncExternalStore } from "react";
 import type { Theme } from "../../server/domain/types.ts";
 import { desktop } from "./bridge.ts";
 import { listen, send } from "./events.ts";
@@ -14,14 +14,15 @@ const KEY = "tavrenly-theme";
 const prefersDark = () => matchMedia("(prefers-color-scheme: dark)");
 const root = () => document.documentElement;
 
-function readChoice(): Choice {
+function storedChoice(): Choice | null {
   try {
-    const stored = localStorage.getItem(KEY);
-    return stored === "light" || stored === "system" ? stored : "dark";
+    return CHOICES.find(({ value }) => value === localStorage.getItem(KEY))?.value ?? null;
   } catch {
-    return "dark";
+    return null;
   }
 }
+
+const readChoice = (): Choice => storedChoice() ?? "dark";
 
 const inForce = (): Theme => (root().dataset.theme === "light" ? "light" : "dark");
 
@@ -105,6 +106,8 @@ export function ThemeToggle() {
 
 /** Tells the desktop, which colours its window frame and the task notes. */
 export function ThemeSync() {
+  // A browser that was sent an error draws the whole document itself, and runs none of its scripts.
+  useLayoutEffect(() => apply(storedChoice() ?? desktop()?.initialTheme ?? "dark"), []);
   useEffect(() => {
     if (inTaskNote()) return;
     const report = () => desktop()?.setTheme?.(inForce(), readChoice());
