@@ -171,6 +171,8 @@ parser.parsers.push({
 /** Reads time zones too. */
 const zonedParser = new Chrono({ parsers: parser.parsers, refiners: withZones });
 
+const DAY_WORD = "(?:mon|tue|wed|thu|fri|sat|sun|today|tomorrow)";
+
 /** What the parser takes for a date, or lets spoil the date beside it. */
 const MISREAD = new RegExp(
   [
@@ -183,6 +185,10 @@ const MISREAD = new RegExp(
     `(?<=${DAY_OF_MONTH}(?:\\d{4},? )?)\\d{1,2}(?![\\w:.-]| ?[ap]m)`,
     "(?<=(?:day|tomorrow|mon|tue|wed|thu|fri|sat|sun) )\\d+(?= (?:people|os[óo]b|szt|\\p{L}+ów(?!\\p{L})))",
     "\\b\\d+ a (?=\\d)", // między 10 a 12
+    // fix issue 12 tomorrow, but at 12 tomorrow
+    `(?<=\\p{L} )(?<!(?:at|from|to|by|before|after|until|till|around|about|and|for|on|${MONTH}[a-z]*) )\\d\\d(?= (?:on )?${DAY_WORD})`,
+    // release 3.12 on monday
+    `(?<!\\b(?:at|from) |[\\d.:-] ?)\\d{1,2}\\.[01][1-46-9](?=,? (?:on )?${DAY_WORD})`,
     "\\bweekdays?\\b", // standup every weekday
     '(?<!\\S)(?:"[^"]{1,99}"|[“„][^”]{1,99}”)', // read "The Day After Tomorrow"
     "\\b(?:at|from) \\d+(?: to \\d+)? (?=(?!\\w+day)[a-z]{2,}[^\\Wius]s\\b)", // look at 3 offers
@@ -231,8 +237,12 @@ export function datesIn(text: string, now: Date, mayNameZones = false): FoundDat
       const { start, end } = again.find((other) => other.index === found.index) ?? found;
       const hasDay = (["day", "weekday", "month", "year"] as const).some((part) => start.isCertain(part));
       const isRelative = found.tags().has("result/relativeDate");
+      // upgrade to 20.11.15
+      const isVersion = /^\d+\.\d+\.\d\d$/.test(words) && start.get("year")! < now.getFullYear() - 1;
       const isMention =
-        isPast || (isRelative ? !COUNTED_FROM.test(words) : !hasHour && !hasDay && !/^this\b/i.test(words));
+        isPast ||
+        isVersion ||
+        (isRelative ? !COUNTED_FROM.test(words) : !hasHour && !hasDay && !/^this\b/i.test(words));
       return {
         index,
         text: words,

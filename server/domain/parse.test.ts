@@ -212,6 +212,12 @@ test("Polish dates are read as they are typed: without accents, cut short, with 
     ["Wdrożenie o 2 w nocy", "Wdrożenie", "2026-12-25T02:00"],
     ["Wdrożenie w sobotę o 11 w nocy", "Wdrożenie", "2026-12-26T23:00"],
     ["At 5 I call Tom", "I call Tom", "2026-12-24T17:00"],
+    ["Dentysta 8.1. 9:00", "Dentysta", "2027-01-08T09:00"],
+    ["Dentysta w piątek o 10,30", "Dentysta", "2026-12-25T10:30"],
+    ["Podnieść cenę o 10,50 zł jutro", "Podnieść cenę o 10,50 zł", "2026-12-25"],
+    ["Fix issue 12 tomorrow", "Fix issue 12", "2026-12-25"],
+    ["Meet Tom at 12 tomorrow", "Meet Tom", "2026-12-25T12:00"],
+    ["Release 3.12 on monday 10:00", "Release 3.12", "2026-12-28T10:00"],
   ];
   for (const [typed, title, date] of cases) {
     expect(parseQuickAdd(typed, new Date("2026-12-24T09:00")), typed).toMatchObject({ title, date });
@@ -269,6 +275,7 @@ test("a title that only speaks of time stays whole", () => {
     "Tomek na 10 sie spóźni",
     "Update Linux to 5.4.27",
     "Update Linux to 5.10.27",
+    "Update Node to 20.11.15",
     "Odebrać paczkę, ul. 3 Maja 12",
     "Read pages 10–12",
   ];

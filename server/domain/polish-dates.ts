@@ -137,7 +137,7 @@ const WEEKDAY = `(?:we? )?(?:${anyOf(WEEKDAYS, GUARDED_WEEKDAYS)})\\.?`;
 const MONTH = `(?:${anyOf(MONTHS, SHORT_MONTHS)})(?<! sie(?= \\p{L}{3}))(?<! lip(?= (?:balm|gloss|stick)))`;
 const YEAR_END = " ?r(?:\\.|oku)?";
 
-const TIME = "\\d{1,2}(?:[:.]\\d{2})?";
+const TIME = "\\d{1,2}(?:[:.,]\\d{2})?";
 const AT_HOUR = "(?:(?:od?|(?:o )?godz\\.?) ?\\d|(?:na )?\\d{1,2}(?:[:.]\\d|[-–]\\d{1,2}(?![-.]?\\d)))";
 const DAY = "\\d{1,2}\\.(?:0[1-9]|1[0-2])";
 /** Beside a weekday 18.05 and 18.10 are rather hours. */
@@ -190,7 +190,7 @@ const PHRASES: [polish: string, english: (phrase: string, said: Said) => string]
     (_, { nth }) => `on the ${nth}th`,
   ],
   [`\\d{1,2}\\.\\d{1,2}\\.(?:\\d\\d){1,2}${YEAR_END}`, (phrase) => phrase.replace(/ ?r.*/i, "")],
-  [`\\d{1,2}\\.[1-9](?= (?:o|godz\\.?) \\d)`, monthFirst],
+  [`\\d{1,2}\\.[1-9](?:\\.?,?(?= (?:o|godz\\.?) \\d)|\\.,?(?= \\d{1,2}[:.]\\d))`, monthFirst],
   [`${WEEKDAY},? \\(?${SURE_DAY}\\)?(?!\\.?\\d)`, monthFirst],
   [`(?:${SURE_DAY}\\.?,? ${WEEKDAY}|${DAY}\\.? \\(${WEEKDAY}\\))`, monthFirst],
   // 15.01 o 10, 15.01 dentysta o 10, o 10 dnia 15.01
@@ -213,7 +213,7 @@ const PHRASES: [polish: string, english: (phrase: string, said: Said) => string]
   [`ko(?:niec|[ńn]ca) ${DATE_WORD}`, (phrase) => `end of ${lastWord(phrase)}`],
 
   [
-    `(?:(?<earlier>${HALF}) )?(?:o (?:godzinie )?|(?:o )?godz(?:\\. ?| ))(?<time>${TIME})(?: (?<half>${HALF}))?(?! \\p{L}+[ae]ch(?!\\p{L}))`,
+    `(?:(?<earlier>${HALF}) )?(?:o (?:godzinie )?|(?:o )?godz(?:\\. ?| ))(?<time>${TIME})(?: (?<half>${HALF}))?(?! ?zł| \\p{L}+[ae]ch(?!\\p{L}))`,
     (_, { earlier = "", time = "", half = earlier }) => `at ${clock(time)}${half && halfOf(time, half)}`,
   ],
 ];
@@ -283,7 +283,7 @@ function lastWord(phrase: string): string {
   return inEnglish(/\p{L}+$/u.exec(phrase)![0]);
 }
 
-const clock = (time: string) => time.replace(".", ":");
+const clock = (time: string) => time.replace(/[.,]/, ":");
 
 /** A lone word. Others stay as they are. */
 export const inEnglish = (word = "", words = POLISH_DATE_WORDS) => words[word.toLowerCase()] ?? word;
