@@ -239,9 +239,10 @@ function AllDayCell({
   className,
   ...shared
 }: ItemProps & { day: string; tasks: readonly Task[]; className: string }) {
-  const [isScrolled, setIsScrolled] = useState(false);
-  const left = isScrolled ? 0 : Math.max(0, tasks.length - DRAWN_AT_FIRST);
+  const [isUsed, setIsUsed] = useState(false);
+  const left = isUsed ? 0 : Math.max(0, tasks.length - DRAWN_AT_FIRST);
   return (
+    // biome-ignore lint/a11y/noStaticElementInteractions: it only hears that one of its tasks has the focus
     <div
       data-drop="allday"
       data-day={day}
@@ -249,7 +250,9 @@ function AllDayCell({
         "grid max-h-24.5 min-w-0 content-start gap-0.5 overflow-y-auto border-line border-l px-0.5 py-0.75 [scrollbar-width:none]",
         className,
       )}
-      onScroll={() => setIsScrolled(true)}
+      onScroll={() => setIsUsed(true)}
+      // The scrolling that it brings about comes later than a quick second Tab.
+      onFocus={() => setIsUsed(true)}
     >
       {tasks.slice(0, tasks.length - left).map((task) => (
         <AllDayItem key={task.id} task={task} {...shared} />
