@@ -100,12 +100,19 @@ test("what is given up, dropped beside the week or moved by a finger stays where
   expect(await slides.getAttribute("title")).toContain("10:00–11:00");
 });
 
-test("the first hour in sight stays where it is while a task is dragged there", async () => {
+test("the first hour in sight stays where it is while a task is dragged there, and the next drop goes through its toast", async () => {
   await add("Essay");
   await open();
   await drag(page.getByRole("button", { name: "Essay" }), await pointAt(monday, 9.25));
   await page.mouse.up();
-  await page.getByText(`is planned for ${fmtDay(monday)} at 09:00`).waitFor();
+  const toast = page.getByText(`is planned for ${fmtDay(monday)} at 09:00`);
+  await toast.waitFor();
+
+  // What tells of it is in nobody's way.
+  const { x, y } = (await toast.boundingBox())!;
+  await drag(block(monday, "Essay"), [x + 20, y + 10]);
+  await page.mouse.up();
+  await block(monday, "Essay").waitFor({ state: "detached" });
 });
 
 test("a drag reaches the hidden weekend and the first hours, also below many tasks without a time", async () => {
