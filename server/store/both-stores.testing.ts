@@ -59,12 +59,17 @@ export function inAccount() {
       return folder;
     },
 
-    /** The requests for rows that `work` makes, but for those that ask whether anything has changed. */
+    /**
+     * The requests for rows that `work` makes, but for those that ask whether anything has changed. Agents of other files'
+     * tests may still look for an answer.
+     */
     async requestsOf(work: () => Promise<unknown>) {
       const before = account.cloud.requests.length;
       await work();
       const requests = account.cloud.requests.slice(before);
-      return requests.filter(({ line }) => line.includes("/rest/") && !line.includes("/user_state"));
+      return requests.filter(({ line }) =>
+        /\/rest\/(?!.*(\/user_state|\/session_asks\?.*&id=eq))/.test(line),
+      );
     },
   };
   beforeAll(async () => {
