@@ -102,8 +102,8 @@ declare
   identity jsonb := to_jsonb(new);
 begin
   if identity ->> 'provider' not in ('email', 'phone') and exists (
-    select from auth.users
-    where id = new.user_id and lower(email) <> coalesce(lower(identity #>> '{identity_data,email}'), '')
+    select from auth.users person
+    where id = new.user_id and lower(to_jsonb(person) ->> 'email') <> coalesce(lower(identity #>> '{identity_data,email}'), '')
   ) then
     raise exception 'That account has another e-mail address.';
   end if;
@@ -156,9 +156,11 @@ $$;
 create or replace trigger keep_name_short before insert or update on auth.mfa_factors
 for each row execute function private.keep_name_short();
 
--- What got in before.
+-- What got in before, or raised itself by an authenticator: it could go on to remove and add them.
 delete from auth.sessions sign_in
-where private.is_agents(sign_in)
-  and not exists (select from public.agent_logins where session_id = sign_in.id and revoked_at is null);
+where private.is_agents(sign_in) and (
+  to_jsonb(sign_in) ->> 'aal' <> 'aal1'
+  or not exists (select from public.agent_logins where session_id = sign_in.id and revoked_at is null)
+);
 
 call private.give_out();

@@ -43,13 +43,17 @@ test("An account of the first version goes on in a later one, also for a planner
   await person.rows("select approve_agent_login($1)", client);
   const agent = await signIn(database, { user, client });
   const uninvited = await signIn(database, { user, client: await askForLogin(database) });
+  const other = await askForLogin(database);
+  await person.rows("select approve_agent_login($1)", other);
+  const raised = await signIn(database, { user, client: other });
+  await database.query("update auth.sessions set aal = 'aal2' where id = $1", [raised.session]);
 
   for (let times = 0; times < 2; times++) await migrate(database, later);
   expect(await rows()).toEqual(before);
   expect(await agent.value("select count(*) from areas")).toBe(5);
-  expect(
-    await lookUp(database, "select id from auth.sessions where id = $1", uninvited.session),
-  ).toBeUndefined();
+  for (const { session } of [uninvited, raised]) {
+    expect(await lookUp(database, "select id from auth.sessions where id = $1", session)).toBeUndefined();
+  }
   expect(await person.value("select can_control_computers()")).toBe(true);
   await person.rows("select claim_device($1)", device_id);
   await person.rows("select restore_account_copy(id) from account_copies");
