@@ -45,7 +45,7 @@ test("a save that breaks off leaves nothing, and one that others were quicker wi
   expect([...tasks[0]!.description].sort()).toEqual(["a", "b"]);
 });
 
-test("what is added is there once though the first answer gets lost", async () => {
+test("what is added is there once though its answer gets lost with the line", async () => {
   const [{ id: areaId }] = (await store.listAreas()) as [Area, ...Area[]];
   const day = { start: "2026-03-09T10:00", end: "2026-03-09T11:00" };
   const adding = [
@@ -55,15 +55,15 @@ test("what is added is there once though the first answer gets lost", async () =
   ];
   const { fetch } = globalThis;
   for (const add of adding) {
-    let isLost = false;
+    let tries = 0;
     vi.stubGlobal("fetch", async (...given: Parameters<typeof fetch>) => {
-      const answer = await fetch(...given);
-      if (isLost || given[1]?.method !== "POST") return answer;
-      isLost = true;
+      if (given[1]?.method === "POST") tries++;
+      const answer = tries < 2 || tries > 3 ? await fetch(...given) : null;
+      if (answer && tries !== 1) return answer;
       throw new TypeError("fetch failed");
     });
     await add().finally(() => vi.unstubAllGlobals());
-    expect(isLost).toBe(true);
+    expect(tries).toBe(4);
   }
   expect(await store.listAreas()).toHaveLength(6);
   expect(await store.listProjects()).toHaveLength(1);

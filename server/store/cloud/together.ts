@@ -46,19 +46,25 @@ type Named<Name extends Write[0]> = (
 
 export type Changes = { [Name in Write[0]]: Named<Name> };
 
-/** How long each try waits for its answer, in milliseconds. */
-const TRIES = [3_000, 3_000, 10_000];
+/** In milliseconds. The database may still be at work on what got no answer, and a line that broke takes a while. */
+const LONGEST_BREAK = 5_000;
+const FIRST_PATIENCE = 3_000;
 
 /** What got no answer is sent again. By its id the account knows what it has saved already, or is still saving. */
-async function send(steps: Step[], save = randomUUID(), [patience, ...more] = TRIES): Promise<Columns[][]> {
-  const cloud = await cloudClient(patience);
-  try {
-    return (await rowsOf(cloud.rpc("save_together", { save, steps }))) as unknown as Columns[][];
-  } catch (failure) {
-    if (!isSilence(failure) || more.length === 0) throw failure;
+async function send(steps: Step[]): Promise<Columns[][]> {
+  const save = randomUUID();
+  const end = performance.now() + LONGEST_BREAK;
+  let cloud = await cloudClient(FIRST_PATIENCE);
+  while (true) {
+    const isLast = performance.now() > end;
+    try {
+      if (isLast) cloud = await cloudClient();
+      return (await rowsOf(cloud.rpc("save_together", { save, steps }))) as unknown as Columns[][];
+    } catch (failure) {
+      if (!isSilence(failure) || isLast) throw failure;
+    }
+    await sleep(200);
   }
-  await sleep(200);
-  return send(steps, save, more);
 }
 
 /** Adds one row, and answers it as it is stored. It isn't there twice either when an answer gets lost. */
