@@ -163,9 +163,11 @@ test("texts that are too large to compare are named, and hide nothing of the oth
     { path: "app/l", status: "modified", added: 1, removed: 0 },
     { path: "app/new", from: "app/moved", status: "renamed", added: null, removed: null },
   ]);
-  expect(readPatch(diff!.patchId!)!.match(/^diff .*/gm)).toEqual([
+  expect(readPatch(diff!.patchId!)!.match(/^(diff|\().*/gm)).toEqual([
     "diff --git a/app/changed b/app/changed",
     "diff --git a/app/l b/app/l",
+    ...["diff --git a/app/[l]ogs b/app/[l]ogs", "(10240 KB, not shown)"],
+    ...["diff --git a/app/moved b/app/new", "(10240 KB, not shown)"],
   ]);
 });
 

@@ -141,26 +141,31 @@ async function diffSince({
 }: Baseline): Promise<SessionDiff> {
   const head = await headOf(folder);
   const [commits, total] = head ? await commitsIn(folder, isCommit ? `${commit}..HEAD` : "HEAD") : [[], 0];
-  const [files, tracked] = await comparing(folder, root, async (compare) => {
+  const [files, large, tracked] = await comparing(folder, root, async (compare) => {
     const changed = changedFiles((await compare(commit, ["--name-status", "-z"])).output);
-    const without = await tooLarge(changed, root);
+    const large = await tooLarge(changed, root);
+    const without = large.flatMap(({ path, from }) => [path, from]);
     const [numstat, patch] = await Promise.all([
       compare(commit, ["--numstat", "-z"], { without }),
       compare(commit, [], { most: MOST_PATCH + 1024, without }),
     ]);
     const counts = lineCounts(numstat.output);
-    return [changed.map((file) => ({ ...file, ...counts.get(file.path) })), patch];
+    return [changed.map((file) => ({ ...file, ...counts.get(file.path) })), large, patch];
   });
   let patch = tracked.output;
   let truncated = tracked.cut;
+  const append = (piece: string) => {
+    if (patch.length + piece.length <= MOST_PATCH) patch += piece;
+    else truncated = true;
+  };
+  for (const { path, from, size } of large) append(`diff --git a/${from} b/${path}\n${notShown(size)}`);
   const before = new Map(Object.entries(untracked));
   for (const [path, file] of await untrackedIn(folder, root)) {
     if (isDeepStrictEqual(before.get(path), file)) continue;
     await breathe();
     const { piece, added } = newFile(path, file[1], join(root, path));
     files.push({ path, status: "untracked", added, removed: 0 });
-    if (patch.length + piece.length <= MOST_PATCH) patch += piece;
-    else truncated = true;
+    append(piece);
   }
   if (patch.length > MOST_PATCH) {
     patch = patch.slice(0, MOST_PATCH);
@@ -186,18 +191,17 @@ async function diffSince({
   };
 }
 
-/** The paths of changed files that git wouldn't have compared in time. */
-async function tooLarge(files: DiffFile[], root: string): Promise<string[]> {
-  const large: { paths: string[]; size: number }[] = [];
+/** The changed files that git wouldn't have compared in time. */
+async function tooLarge(files: DiffFile[], root: string) {
+  const large: { path: string; from: string; size: number }[] = [];
   for (const { path, from = path } of files) {
     await breathe();
     try {
       const { size } = lstatSync(join(root, path));
-      if (size > LARGEST_COMPARED) large.push({ paths: [path, from], size });
+      if (size > LARGEST_COMPARED) large.push({ path, from, size });
     } catch {}
   }
-  const largest = large.sort((a, b) => b.size - a.size).slice(0, MOST_LEFT_OUT);
-  return largest.flatMap(({ paths }) => paths);
+  return large.sort((a, b) => b.size - a.size).slice(0, MOST_LEFT_OUT);
 }
 
 const shortOf = async (folder: string, hash: string) =>
@@ -249,11 +253,12 @@ function changedFiles(nameStatus: string): DiffFile[] {
   return files;
 }
 
+const notShown = (size: number) => `(${Math.round(size / 1024)} KB, not shown)\n`;
+
 /** A file that git doesn't know as a piece of a patch, with the number of its lines. */
 function newFile(path: string, size: number, file: string): { piece: string; added: number | null } {
   let head = `diff --git a/${path} b/${path}\nnew file, not tracked by git\n`;
-  if (size > LONGEST_SHOWN)
-    return { piece: `${head}(${Math.round(size / 1024)} KB, not shown)\n`, added: null };
+  if (size > LONGEST_SHOWN) return { piece: head + notShown(size), added: null };
   let content: Buffer | null;
   try {
     if (lstatSync(file).isSymbolicLink()) {
