@@ -53,6 +53,11 @@ begin
     select user_id, id
     from public.agent_logins login
     where user_id = new.user_id and client_id = client and session_id is null and private.stands(login)
+      -- The service holds the request that it answers. Another agent may have made it, to take this one's place.
+      and not exists (
+        select from auth.oauth_authorizations
+        where xmax = pg_current_xact_id()::xid and authorization_id <> login.authorization_id
+      )
     order by approved_at desc
     limit 1
   );

@@ -403,7 +403,7 @@ test("Nobody makes tokens and cookies too long for a request, and a full profile
   await name("a".repeat(100));
 });
 
-test("An agent that signs in again ends its earlier sign-in", async () => {
+test("An agent signs in again by the request that was allowed alone, which ends its earlier sign-in", async () => {
   const user = await signUp(database);
   const person = await signIn(database, { user });
   const { agent, client } = await connect(person, user);
@@ -414,6 +414,11 @@ test("An agent that signs in again ends its earlier sign-in", async () => {
     [client],
   );
   await person.rows("select approve_agent_login('second')");
+  const byAnother = database.transaction(async (tx) => {
+    await tx.query("select from auth.oauth_authorizations where authorization_id = $1 for update", [client]);
+    await tx.query("insert into auth.sessions (user_id, oauth_client_id) values ($1, $2)", [user, client]);
+  });
+  await expect(byAnother).rejects.toThrow("Nobody allowed this agent.");
   const again = await signIn(database, { user, client });
   expect(await agent.rows("select id from areas")).toEqual([]);
   for (const connected of [again, other.agent]) {
