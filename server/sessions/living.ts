@@ -1,6 +1,7 @@
 import { setTimeout } from "node:timers/promises";
 import { conversationFolder } from "../agents/conversations.ts";
 import { codexLocks, type OpenConversation, openInClaude } from "../agents/open-conversations.ts";
+import { isUuid } from "../device/random-id.ts";
 import {
   attentionOf,
   isAttached,
@@ -168,9 +169,23 @@ async function end(session: Session): Promise<void> {
   }
 }
 
+/**
+ * A session's program has ended. Its user may have sent Claude Code to the background first, where another program goes
+ * on with the work and with a copy of the conversation.
+ */
+export async function noteLeft(sessionId: string, hookedId: string, left: unknown): Promise<void> {
+  const session = sessionId === hookedId ? await store.getSession(sessionId) : null;
+  const mayGoOn = session?.agent === "claude" && isUuid(left) && (await mayAsk(session));
+  const open = mayGoOn ? await openInClaude() : null;
+  // The program that ends may still be listed.
+  const others = open?.filter(({ conversation }) => conversation !== left) ?? [];
+  const own = others.length > 0 && (await ownIn(others, session!));
+  await (own ? goOnWith(session!, own) : noteEnded(sessionId, hookedId));
+}
+
 /** Has the session follow Claude Code to another conversation, which begins a moment after the one before has ended. */
 export async function followToNext(sessionId: string): Promise<void> {
-  for (let looks = 0; looks < 5; looks++) {
+  for (let tries = 0; tries < 5; tries++) {
     await setTimeout(500);
     const session = await store.getSession(sessionId);
     const open = session && (await mayAsk(session)) ? await openInClaude() : null;

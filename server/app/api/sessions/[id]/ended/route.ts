@@ -1,6 +1,5 @@
 import { addressOf, bodyOf, hookCaller, nothing } from "../../../../../sessions/hook-request.ts";
-import { followToNext } from "../../../../../sessions/living.ts";
-import { noteEnded } from "../../../../../sessions/signals.ts";
+import { followToNext, noteLeft } from "../../../../../sessions/living.ts";
 
 /** Claude Code also tells of these, and goes on in the same terminal. */
 const GOES_ON = ["clear", "resume"];
@@ -9,10 +8,10 @@ export async function POST(request: Request, { params }: { params: Promise<{ id:
   const address = addressOf(request, (await params).id);
   const sessionId = address && (await hookCaller(request));
   if (!sessionId) return nothing();
-  const { reason } = (await bodyOf(request, 65_536)) ?? {};
+  const { reason, session_id: left } = (await bodyOf(request, 65_536)) ?? {};
   const log = (failure: unknown) => console.error("[ombrisk] session end", failure);
   // It only goes on once it has this answer.
   if (GOES_ON.includes(String(reason))) followToNext(sessionId).catch(log);
-  else await noteEnded(sessionId, address.hookedId).catch(log);
+  else await noteLeft(sessionId, address.hookedId, left).catch(log);
   return nothing();
 }
