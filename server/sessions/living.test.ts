@@ -5,7 +5,7 @@ import type { Agent, EventKind } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
 import { agentsComputer } from "./agents-computer.testing.ts";
 import { checkSessions } from "./health.ts";
-import { noteLeft } from "./living.ts";
+import { goesOnWithout } from "./living.ts";
 import { awaitConnection } from "./signals.ts";
 
 const START = Date.parse("2026-03-05T10:00:00Z");
@@ -110,10 +110,9 @@ test("Claude Code that was sent to the background goes on when its terminal is c
   const { id, key } = await newSession("claude", 11);
   opens(11, `${key} Task`);
   opens(21, `${key} Task`, "busy");
-  await noteLeft(id, id, conversation(11));
+  expect(await goesOnWithout(id, conversation(11))).toBe(true);
   expect(await stateOf({ id })).toEqual(["running", 21, "picked_up"]);
-  await noteLeft(id, id, conversation(21));
-  expect(await stateOf({ id })).toEqual(["closed", 21, "ended"]);
+  expect(await goesOnWithout(id, conversation(21))).toBe(false);
 });
 
 test("an agent that is opened again isn't taken for the one that ended before", async () => {

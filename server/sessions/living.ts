@@ -170,17 +170,17 @@ async function end(session: Session): Promise<void> {
 }
 
 /**
- * A session's program has ended. Its user may have sent Claude Code to the background first, where another program goes
- * on with the work and with a copy of the conversation.
+ * Whether Claude Code goes on with a session whose program ends. Its user may have sent it to the background first, where
+ * another program works with a copy of the conversation.
  */
-export async function noteLeft(sessionId: string, hookedId: string, left: unknown): Promise<void> {
-  const session = sessionId === hookedId ? await store.getSession(sessionId) : null;
-  const mayGoOn = session?.agent === "claude" && isUuid(left) && (await mayAsk(session));
-  const open = mayGoOn ? await openInClaude() : null;
+export async function goesOnWithout(sessionId: string, left: unknown): Promise<boolean> {
+  const session = await store.getSession(sessionId);
+  if (session?.agent !== "claude" || !isUuid(left) || !(await mayAsk(session))) return false;
   // The program that ends may still be listed.
-  const others = open?.filter(({ conversation }) => conversation !== left) ?? [];
-  const own = others.length > 0 && (await ownIn(others, session!));
-  await (own ? goOnWith(session!, own) : noteEnded(sessionId, hookedId));
+  const open = (await openInClaude())?.filter(({ conversation }) => conversation !== left) ?? [];
+  const own = await ownIn(open, session);
+  if (own) await goOnWith(session, own);
+  return own !== undefined;
 }
 
 /** Has the session follow Claude Code to another conversation, which begins a moment after the one before has ended. */
