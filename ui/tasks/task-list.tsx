@@ -43,7 +43,7 @@ type TaskListProps = {
   /** Stands in place of the icon. */
   mark?: ReactNode;
   title: string;
-  subtitle?: string;
+  subtitle?: ReactNode;
   data: Packed<ListData>;
   /** What the page groups by, in the display menu. */
   groupedBy?: string;

@@ -218,9 +218,9 @@ const RowHere = memo(function RowHere({ item, place, selected, onPress }: RowHer
         </span>
         <span className="grid min-w-0 flex-1 gap-0.5">
           <span className={cx("truncate text-body", titleTone(task, selected))}>{task.title}</span>
-          <span className="flex min-w-0 items-center gap-2">
+          <span className="flex min-w-0 items-baseline gap-2">
             <span className="key">{task.key}</span>
-            <StateText state={state} more={afterText(item, t)} />
+            <StateText state={state} more={afterText(item, t)} className="whitespace-normal" />
           </span>
         </span>
       </button>

@@ -36,16 +36,22 @@ export default async function ProjectPage({ params }: Props) {
     .map(sessionUse)
     .reduce(addUse, NO_USE);
   const facts = [
-    area?.name,
     project.targetDate && t("target {0}", [fmtShort(project.targetDate, t.language)]),
     hasUse(use) && agentUseShort(use, t.language),
-  ];
+  ]
+    .filter(Boolean)
+    .join(" · ");
   return (
     <TaskList
       key={project.id}
       icon="layers"
       title={project.name}
-      subtitle={facts.filter(Boolean).join(" · ")}
+      subtitle={
+        <>
+          {area && <span className={facts && "wide"}>{facts ? `${area.name} · ` : area.name}</span>}
+          {facts}
+        </>
+      }
       data={pack(await listData(groups))}
       closedFrom={`/api/tasks/closed?project=${encodeURIComponent(project.id)}`}
       addDefaults={{ projectId: project.id }}
