@@ -17,13 +17,15 @@ export type OpenConversation = {
   name: string;
   /** "busy", "waiting", "idle" or "shell". */
   status: string;
+  /** Its terminal is gone, or shows others. */
+  isInBackground: boolean;
 };
 
 /** Those of Claude Code; null when it can't tell, as before 2.1.145. */
 export async function openInClaude(): Promise<OpenConversation[] | null> {
   const list = readJson(await runCommand(`${cliCommand("claude")} agents --json`));
   if (!Array.isArray(list)) return null;
-  const open = recordsOf(list).flatMap(({ pid, startedAt, sessionId, name, status }) =>
+  const open = recordsOf(list).flatMap(({ pid, startedAt, sessionId, name, status, kind }) =>
     isUuid(sessionId)
       ? [
           {
@@ -33,6 +35,7 @@ export async function openInClaude(): Promise<OpenConversation[] | null> {
             conversation: sessionId,
             name: String(name),
             status: String(status),
+            isInBackground: kind === "background",
           },
         ]
       : [],

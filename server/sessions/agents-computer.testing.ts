@@ -35,7 +35,9 @@ export function agentsComputer() {
           .map((line) => JSON.parse(line))
       : [];
   const started = (program: string): Start[] =>
-    linesOf("started.jsonl").filter((start) => start.program === program && start.args[0] !== "--version");
+    linesOf("started.jsonl").filter(
+      (start) => start.program === program && !["--version", "agents"].includes(start.args[0]!),
+    );
 
   return {
     ...files,

@@ -76,6 +76,17 @@ test("a conversation that Codex still has open is opened in no second terminal",
   expect(await resumeSession(id, null, true)).toMatchObject({ message: "Reopened in a new terminal" });
 });
 
+test("a conversation that Claude Code has in the background isn't taken from there", async () => {
+  const given = { pid: process.pid, startedAt: 1, sessionId: CONVERSATION, kind: "background" };
+  computer.write("claude/sessions/1.json", given);
+  const { id } = await newSession({ agent: "claude", status: "running", cliSessionId: CONVERSATION });
+  expect(await resumeSession(id, null, true)).toEqual({
+    ok: false,
+    error:
+      "Claude Code has this conversation in the background. Open it there with the command claude agents.",
+  });
+});
+
 test("work goes on in a new conversation when Claude Code has deleted the old one, unless it was handed back", async () => {
   vi.useFakeTimers({ toFake: ["Date"], now: new Date("2026-03-05T10:00:00") });
   onTestFinished(() => void vi.useRealTimers());

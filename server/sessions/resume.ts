@@ -1,6 +1,6 @@
 import { activeDevice, computerAccessProblem } from "../account/connection.ts";
 import { conversationFolder } from "../agents/conversations.ts";
-import { codexLocks } from "../agents/open-conversations.ts";
+import { codexLocks, openInClaude } from "../agents/open-conversations.ts";
 import { openUrl } from "../agents/process.ts";
 import { runsHere } from "../agents/this-device.ts";
 import { cliCommand } from "../agents/tools.ts";
@@ -112,9 +112,21 @@ async function resume(sessionId: string, target: Surface | null, reopen: boolean
 
 const ONE_PLACE = "If its earlier terminal is still open, go on there, or close it first.";
 
-/** Codex goes on with a conversation in one place only: a second terminal would cut the first one off. */
+/**
+ * Codex goes on with a conversation in one place only: a second terminal would cut the first one off. Claude Code opens
+ * no terminal for one that it has in the background, whose agent would lose its access to the planner all the same.
+ */
 async function mayBeOpen({ id, agent, cliSessionId }: Session): Promise<boolean> {
-  if (agent !== "codex" || !cliSessionId) return false;
+  if (!cliSessionId) return false;
+  if (agent === "claude") {
+    const open = await openInClaude();
+    if (open?.some((one) => one.conversation === cliSessionId && one.isInBackground)) {
+      refuse(
+        "Claude Code has this conversation in the background. Open it there with the command claude agents.",
+      );
+    }
+    return false;
+  }
   const locks = codexLocks();
   if (locks?.get(cliSessionId)) {
     refuse("Codex still has this conversation open. Go on in its terminal, or close that first.");
