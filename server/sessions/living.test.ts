@@ -113,6 +113,16 @@ test("Claude Code that was sent to the background goes on when its terminal is c
   expect(await goesOnWithout(id, conversation(11))).toBe(true);
   expect(await stateOf({ id })).toEqual(["running", 21, "picked_up"]);
   expect(await goesOnWithout(id, conversation(21))).toBe(false);
+
+  // Under a name that the user gave it since.
+  opens(21, "Mine", "idle");
+  later(1000);
+  await checkSessions();
+  opens(21, "Mine", "idle", 21, 2 ** 30);
+  opens(31, "Mine", "idle");
+  later(1100);
+  await checkSessions();
+  expect(await stateOf({ id })).toEqual(["running", 31, "waiting"]);
 });
 
 test("an agent that is opened again isn't taken for the one that ended before", async () => {

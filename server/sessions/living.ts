@@ -109,19 +109,23 @@ const lastEventAt = async ({ id, startedAt }: Session): Promise<number> =>
 
 /**
  * Where Claude Code goes on with the session. In its terminal the user may begin another conversation, or send this one
- * to the background and so into another program: its name still begins with the task's key.
+ * to the background and so into another program: it keeps its name, which begins with the task's key or is the user's.
  */
 async function ownIn(
   open: readonly OpenConversation[],
   { id, taskId, cliSessionId }: Session,
 ): Promise<OpenConversation | undefined> {
+  const seen = programs.get(id);
   const own =
     open.find(({ conversation }) => conversation === cliSessionId) ??
-    open.find(({ program }) => program === programs.get(id));
+    open.find(({ program }) => program === seen?.program);
   if (own) return own;
   const task = await store.getTask(taskId);
   const known = await attachedConversations();
-  return open.find(({ conversation, name }) => !known.has(conversation) && name.startsWith(`${task?.key} `));
+  return open.find(
+    ({ conversation, name }) =>
+      !known.has(conversation) && (name.startsWith(`${task?.key} `) || name === seen?.name),
+  );
 }
 
 /** How long a terminal may take to start the agent that was asked for, or to say that it has. */
@@ -139,8 +143,8 @@ async function hasLeftClaude(open: readonly OpenConversation[], events: readonly
   );
 }
 
-async function goOnWith({ id, cliSessionId }: Session, { program, conversation }: OpenConversation) {
-  programs.set(id, program);
+async function goOnWith({ id, cliSessionId }: Session, { program, name, conversation }: OpenConversation) {
+  programs.set(id, { program, name });
   if (conversation === cliSessionId) return;
   await recordSignal({ sessionId: id, hookedId: id, kind: "start", payload: { session_id: conversation } });
 }

@@ -39,8 +39,11 @@ const launches = processWide("session-launches", () => new Map<string, Promise<v
 /** Whether the session's agent is being opened again: what is known of the one before says nothing of it. */
 export const isBeingOpened = (sessionId: string) => launches.has(sessionId);
 
-/** Where the sessions' agents were last seen to run: Claude Code may go on there with another conversation. */
-export const programs = processWide("session-programs", () => new Map<string, string>());
+/** Where the sessions' agents were last seen to run, and under which name: Claude Code may go on with another conversation. */
+export const programs = processWide(
+  "session-programs",
+  () => new Map<string, { program: string; name: string }>(),
+);
 
 /** Keeps which program a session's agent runs in, as the program names itself. */
 export async function noteClient(sessionId: string, name: unknown, version: unknown): Promise<void> {
