@@ -123,6 +123,19 @@ test("Claude Code that was sent to the background goes on when its terminal is c
   later(1100);
   await checkSessions();
   expect(await stateOf({ id })).toEqual(["running", 31, "waiting"]);
+
+  // Under one that it chose itself.
+  opens(31, "Mine", "idle", 31, 2 ** 30);
+  const startedAt = START + 1_110_000;
+  const copy = { startedAt, pid: process.pid, sessionId: conversation(41), name: "Its", kind: "background" };
+  computer.write("claude/sessions/41.json", copy);
+  later(1200);
+  await checkSessions();
+  expect(await stateOf({ id })).toEqual(["running", 31, "waiting"]);
+  computer.write("claude/sessions/41.json", { ...copy, pid: 2 ** 30 });
+  later(1300);
+  await checkSessions();
+  expect(await stateOf({ id })).toEqual(["closed", 31, "ended"]);
 });
 
 test("an agent that is opened again isn't taken for the one that ended before", async () => {

@@ -78,7 +78,7 @@ async function lookAt(sessions: readonly Session[]): Promise<void> {
       if (own) {
         await goOnWith(session, own);
         await noteStatus(session, events, own.status, asked);
-      } else if (await hasLeftClaude(open, events)) await end(session);
+      } else if (await hasLeftClaude(open, session, events)) await end(session);
     }
   }
 }
@@ -133,18 +133,26 @@ const OPENING_MS = 10_000;
 
 /**
  * Whether Claude Code is gone, which has the session open nowhere. The user may have renamed it, and begun another
- * conversation while the planner was off: only the time at which its program was started still tells, until a hook does.
+ * conversation while the planner was off, or have sent it to the background, where one without a name gets a new one:
+ * only the time at which a program was started still tells, until a hook does.
  */
-async function hasLeftClaude(open: readonly OpenConversation[], events: readonly SessionEvent[]) {
+async function hasLeftClaude(
+  open: readonly OpenConversation[],
+  { id }: Session,
+  events: readonly SessionEvent[],
+): Promise<boolean> {
   const start = momentOf(events.findLast(isStart)?.at ?? "");
+  const { at: seenAt = Infinity } = programs.get(id) ?? {};
   const known = await attachedConversations();
   return !open.some(
-    ({ conversation, startedAt }) => !known.has(conversation) && Math.abs(startedAt - start) < OPENING_MS,
+    ({ conversation, startedAt, isInBackground }) =>
+      !known.has(conversation) &&
+      (Math.abs(startedAt - start) < OPENING_MS || (isInBackground && startedAt > seenAt)),
   );
 }
 
 async function goOnWith({ id, cliSessionId }: Session, { program, name, conversation }: OpenConversation) {
-  programs.set(id, { program, name });
+  programs.set(id, { program, name, at: Date.now() });
   if (conversation === cliSessionId) return;
   await recordSignal({ sessionId: id, hookedId: id, kind: "start", payload: { session_id: conversation } });
 }

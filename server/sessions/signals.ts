@@ -39,10 +39,10 @@ const launches = processWide("session-launches", () => new Map<string, Promise<v
 /** Whether the session's agent is being opened again: what is known of the one before says nothing of it. */
 export const isBeingOpened = (sessionId: string) => launches.has(sessionId);
 
-/** Where the sessions' agents were last seen to run, and under which name: Claude Code may go on with another conversation. */
+/** Where, under which name and when the sessions' agents were last seen: Claude Code may go on with another conversation. */
 export const programs = processWide(
   "session-programs",
-  () => new Map<string, { program: string; name: string }>(),
+  () => new Map<string, { program: string; name: string; at: number }>(),
 );
 
 /** Keeps which program a session's agent runs in, as the program names itself. */
