@@ -1,7 +1,7 @@
-import { existsSync, openAsBlob } from "node:fs";
+import { globSync, openAsBlob, statSync } from "node:fs";
 import { mkdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { keepDatabase, openDatabase, schemaVersion } from "./cloud/database.ts";
+import { keepDatabase, migrate, openDatabase, schema, schemaVersion } from "./cloud/database.ts";
 import { startCloud } from "./cloud/server.ts";
 
 const USAGE = `npm run cloud FOLDER     an account's cloud project on this computer
@@ -15,8 +15,9 @@ export default async function cloud([folder]: string[]) {
   if (!folder) return console.log(USAGE);
   await mkdir(folder, { recursive: true });
   const kept = join(folder, `cloud-${await schemaVersion()}`);
-  const isNew = !existsSync(kept);
-  const database = await openDatabase(isNew ? undefined : await openAsBlob(kept));
+  const earlier = lastKept(folder, kept);
+  const database = await openDatabase(earlier ? await openAsBlob(earlier) : undefined);
+  if (earlier && earlier !== kept) await migrate(database, (await schema()).later);
   const service = await startCloud({
     database,
     port: Number(process.env.CLOUD_PORT ?? 4330),
@@ -27,7 +28,7 @@ export default async function cloud([folder]: string[]) {
   service.setSite(site);
 
   const { email, password, stored } = await service.signIn();
-  if (isNew) await writeFile(join(folder, "session.json"), JSON.stringify(stored), { mode: 0o600 });
+  if (!earlier) await writeFile(join(folder, "session.json"), JSON.stringify(stored), { mode: 0o600 });
   console.log(`SUPABASE_URL=${service.url} SUPABASE_PUBLISHABLE_KEY=${service.key} OMBRISK_CLOUD_ORIGIN=${site}
 
 With these and OMBRISK_DB=${join(folder, "ombrisk.db")} a planner is signed in as ${email}.
@@ -42,4 +43,11 @@ With OMBRISK_MODE=web OMBRISK_PUBLIC_ORIGIN=${site} in place of OMBRISK_DB it is
     process.exit();
   };
   for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, leave);
+}
+
+/** The account as this version kept it, else as the last one before did. */
+function lastKept(folder: string, own: string): string | undefined {
+  const all = globSync("cloud-????????", { cwd: folder }).map((name) => join(folder, name));
+  if (all.includes(own)) return own;
+  return all.sort((one, other) => statSync(other).mtimeMs - statSync(one).mtimeMs)[0];
 }

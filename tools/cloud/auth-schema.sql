@@ -33,14 +33,6 @@ create table auth.users (
   updated_at timestamptz not null default now()
 );
 
--- The ways in which a person signs in.
-create table auth.identities (
-  id uuid primary key default gen_random_uuid(),
-  user_id uuid not null references auth.users on delete cascade,
-  provider text not null,
-  identity_data jsonb not null
-);
-
 create table auth.mfa_factors (
   id uuid primary key default gen_random_uuid(),
   user_id uuid not null references auth.users on delete cascade,

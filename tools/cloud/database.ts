@@ -4,8 +4,13 @@ import { readdir, readFile, rename, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { PGlite } from "@electric-sql/pglite";
 
-const AUTH_SCHEMA = join(import.meta.dirname, "auth-schema.sql");
 const MIGRATIONS = join(import.meta.dirname, "../../supabase/migrations");
+
+/** Those of the first version. Whoever has run them runs all others, whichever of these they have run before. */
+const FIRST = 6;
+
+/** What the sign-in service has of its own, and the product's migrations in their order. */
+type Schema = { service: string; migrations: string[] };
 
 let made: Promise<Blob> | undefined;
 
@@ -25,7 +30,7 @@ export async function keepDatabase(database: PGlite, path: string) {
 /** Another schema has another version. */
 export async function schemaVersion(): Promise<string> {
   return createHash("sha256")
-    .update((await schema()).join())
+    .update(JSON.stringify(await schema()))
     .digest("hex")
     .slice(0, 8);
 }
@@ -36,9 +41,9 @@ async function newDatabase(): Promise<Blob> {
   // Read at once: another process that began with us may still put its own there.
   if (shared && existsSync(shared)) return new Blob([await readFile(shared)]);
   const database = await PGlite.create();
-  const [authSchema, ...migrations] = await schema();
-  await database.exec(authSchema!);
-  await migrate(database, migrations);
+  const { first, later } = await schema();
+  await migrate(database, first);
+  await migrate(database, later);
   const files = await database.dumpDataDir("none");
   await database.close();
   if (shared) await keep(files, shared);
@@ -46,16 +51,22 @@ async function newDatabase(): Promise<Blob> {
 }
 
 /** Whoever connects here may do anything. A real project runs the migrations with fewer rights. */
-export async function migrate(database: PGlite, migrations: readonly string[]) {
+export async function migrate(database: PGlite, { service, migrations }: Schema) {
+  await database.exec(service);
   await database.exec("set role developer");
   for (const migration of migrations) await database.exec(migration);
   await database.exec("reset role");
 }
 
-/** The sign-in service's own tables, then the product's migrations in their order. */
-export async function schema(): Promise<string[]> {
-  const migrations = (await readdir(MIGRATIONS)).sort().map((name) => join(MIGRATIONS, name));
-  return Promise.all([AUTH_SCHEMA, ...migrations].map((path) => readFile(path, "utf8")));
+/** A database of the first version, or of any since, has all of this one once `later` has run. */
+export async function schema(): Promise<{ first: Schema; later: Schema }> {
+  const names = (await readdir(MIGRATIONS)).sort();
+  const migrations = await Promise.all(names.map((name) => readFile(join(MIGRATIONS, name), "utf8")));
+  const ofService = (name: string) => readFile(join(import.meta.dirname, name), "utf8");
+  return {
+    first: { service: await ofService("auth-schema.sql"), migrations: migrations.slice(0, FIRST) },
+    later: { service: await ofService("auth-additions.sql"), migrations: migrations.slice(FIRST) },
+  };
 }
 
 /** Whoever looks there finds all of it or nothing. */

@@ -3,22 +3,19 @@ import { afterAll, beforeAll, expect, test } from "vitest";
 import { addAuthenticator, askForLogin, fillAccount, lookUp, signIn, signUp } from "./account.testing.ts";
 import { migrate, schema } from "./database.ts";
 
-/** Those of the first version. Whoever has run them runs all others, whichever of these they have run before. */
-const FIRST = 6;
-
 let database: PGlite;
-let later: string[];
+let later: Awaited<ReturnType<typeof schema>>["later"];
 beforeAll(async () => {
   database = await PGlite.create();
-  const [authSchema, ...migrations] = await schema();
-  later = migrations.splice(FIRST);
-  await database.exec(authSchema!);
+  const { first, ...since } = await schema();
+  later = since.later;
+  await migrate(database, { ...first, migrations: [] });
   // As in projects that open whatever is new to everybody.
   await database.exec(`
     alter default privileges for role developer grant all on tables to anon, authenticated;
     alter default privileges for role developer grant all on functions to anon, authenticated;
   `);
-  await migrate(database, migrations);
+  await migrate(database, { ...first, service: "" });
 });
 afterAll(() => database.close());
 
@@ -70,7 +67,7 @@ test("What a later file brings is open to the account's members alone, and told 
     create table if not exists notes (user_id uuid not null default auth.uid(), text text);
     create or replace function peek() returns bigint language sql security definer as 'select count(*) from tasks';
     call private.give_out();`;
-  await migrate(database, [...later, brings, brings]);
+  await migrate(database, { ...later, migrations: [...later.migrations, brings, brings] });
   const [person, stranger] = [
     await signIn(database, { user: await signUp(database) }),
     await signIn(database, { user: await signUp(database) }),
