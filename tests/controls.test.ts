@@ -64,6 +64,12 @@ test("Escape and a press beside it close a menu, not the dialog it was opened fr
   expect(await focused()).toBe("New task");
 });
 
+test("a dialog opened by a double click stays open", async () => {
+  await button("New task").dblclick();
+  await page.keyboard.type("Call the insurer");
+  expect(await page.getByLabel("Title").inputValue()).toBe("Call the insurer");
+});
+
 test("a press beside a dialog closes it and presses nothing under it", async () => {
   await button("New task").click();
   const { x, y } = (await button("Under").boundingBox())!;

@@ -81,6 +81,23 @@ test("a task that was changed in its panel moves once the pointer leaves that, o
   await expect.poll(() => titles(page)).toEqual(["Plant", "Mow", "Prune"]);
 });
 
+test("a double click on a task opens or finishes it, and doesn't take that back", async () => {
+  await add({ title: "Pay the rent", areaId: "dev", repeat: "month" });
+  const page = await app.open("/area/dev");
+  const rent = row(page, "Pay the rent").first();
+  await rent.locator(".title").dblclick();
+  await page.getByRole("complementary", { name: "Task details" }).waitFor();
+
+  const changes: string[] = [];
+  page.on("request", (request) => request.url().endsWith("/updateTaskAction") && changes.push(request.url()));
+  await rent.locator(".tick").click();
+  await page.locator(".task-row.closed", { hasText: "Pay the rent" }).locator(".tick").hover();
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  await page.locator(".task-row:not(.closed)", { hasText: "Pay the rent" }).waitFor();
+  expect(changes).toHaveLength(1);
+});
+
 test("the row of a task that was moved off the page shows what becomes of it there", async () => {
   await add({ title: "Call Ada" });
   const page = await app.open("/inbox");

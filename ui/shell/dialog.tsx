@@ -44,26 +44,30 @@ export function Dialog({
 }: DialogProps) {
   const scrim = useRef<HTMLDivElement>(null);
   const panel = useRef<HTMLDivElement>(null);
-  const tapped = useRef(false);
+  const pressedBy = useRef<string>(null);
   useLayer({ panel, modal: true }, (cause, event) => {
     if (cause === "escape") return onClose();
     // A toast over the page is not beside the box.
-    if (event.target !== scrim.current) return;
-    if ((event as PointerEvent).pointerType !== "mouse") tapped.current = true;
-    else {
-      leaveField(panel);
-      // The press would take the focus that goes back to where it was.
-      event.preventDefault();
-      onClose();
-    }
+    if (event.target === scrim.current) pressedBy.current = (event as PointerEvent).pointerType;
   });
+  /** The second press of a double click belongs to the button that opened the box. */
+  const isMeant = (event: MouseEvent) => event.target === scrim.current && event.detail < 2;
   const scrimEvents = {
     ...CONTAINED,
+    onMouseDown(event: MouseEvent) {
+      if (pressedBy.current !== "mouse") return;
+      pressedBy.current = null;
+      // The press would take the focus that goes back to where it was.
+      event.preventDefault();
+      if (!isMeant(event)) return;
+      leaveField(panel);
+      onClose();
+    },
     // The click of a tap comes late: with the scrim gone already it would press what lies under it.
     onClick(event: MouseEvent) {
       CONTAINED.onClick(event);
-      if (tapped.current && event.target === scrim.current) onClose();
-      tapped.current = false;
+      if (pressedBy.current && isMeant(event)) onClose();
+      pressedBy.current = null;
     },
   };
   useLayoutEffect(() => {

@@ -2,7 +2,7 @@ import { usePathname } from "next/navigation";
 import { memo } from "react";
 import type { TaskContext } from "../../server/app/data/task-context.ts";
 import { AGENT_LABEL } from "../../server/domain/agents.ts";
-import { attentionOf, attentionWords } from "../../server/domain/attention.ts";
+import { attentionWords, needOf } from "../../server/domain/attention.ts";
 import { isOpenTask } from "../../server/domain/counts.ts";
 import { dueInfo } from "../../server/domain/date-words.ts";
 import { REPEAT_LABEL } from "../../server/domain/repeat.ts";
@@ -41,7 +41,7 @@ export const TaskRow = memo(function TaskRow({ task, ctx, selected, onSelect }: 
         className="title"
         aria-pressed={selected}
         onPointerDown={() => lookUpWork(task.id, ctx.version)}
-        onClick={() => onSelect(task)}
+        onClick={({ detail }) => detail < 2 && onSelect(task)}
       >
         {task.title}
       </button>
@@ -91,7 +91,8 @@ export function Tick({ status, title, onToggle }: TickProps) {
       aria-busy={pending}
       // A key that is held down would finish one task after the other.
       onKeyDown={(event) => event.repeat && event.preventDefault()}
-      onClick={() => run(onToggle)}
+      // A double click would take it back, and leave the next one of a repeating task beside it.
+      onClick={({ detail }) => detail < 2 && run(onToggle)}
     >
       <StatusIcon status={status} />
     </button>
@@ -104,7 +105,7 @@ function SessionSignal({ task, ctx }: { task: Task; ctx: TaskContext }) {
   const session = ctx.sessions[task.id];
   if (!session) return null;
   const live = isLiveSession(session);
-  const attention = live ? attentionOf(ctx.sessionEvents[session.id] ?? []) : null;
+  const attention = needOf(session, ctx.sessionEvents[session.id] ?? []);
   let words = t("Session finished");
   if (attention) words = t(attentionWords(attention.kind));
   else if (live) words = `${t(AGENT_LABEL[session.agent])} ${t(session.status)}`;
