@@ -21,7 +21,10 @@ export type OpenConversation = {
   isInBackground: boolean;
 };
 
-/** Those of Claude Code; null when it can't tell, as before 2.1.145. */
+/**
+ * Those of Claude Code, the newest program first: a conversation that is resumed may still be open in an earlier
+ * terminal, too. Null when it can't tell, as before 2.1.145.
+ */
 export async function openInClaude(): Promise<OpenConversation[] | null> {
   const list = readJson(await runCommand(`${cliCommand("claude")} agents --json`));
   if (!Array.isArray(list)) return null;
@@ -41,7 +44,8 @@ export async function openInClaude(): Promise<OpenConversation[] | null> {
       : [],
   );
   // One that is told in a way unknown here might be any.
-  return open.length === list.length ? open : null;
+  if (open.length < list.length) return null;
+  return open.sort((one, other) => other.startedAt - one.startedAt);
 }
 
 /**

@@ -166,6 +166,8 @@ test("what Claude Code waits for is learnt from its list where no hook tells", a
     sessions.push(await newSession("claude", 10 + at, [...kinds]));
     opens(10 + at, "", status);
   }
+  // The terminal from which the second was resumed is still open.
+  opens(11, "", "idle", 1);
   later(91);
   await checkSessions();
   const kinds = (await Promise.all(sessions.map(stateOf))).map(([, , kind]) => kind);

@@ -2,7 +2,7 @@ import { usePathname } from "next/navigation";
 import { memo } from "react";
 import type { TaskContext } from "../../server/app/data/task-context.ts";
 import { AGENT_LABEL } from "../../server/domain/agents.ts";
-import { attentionWords, needOf } from "../../server/domain/attention.ts";
+import { attentionOf, attentionWords } from "../../server/domain/attention.ts";
 import { isOpenTask } from "../../server/domain/counts.ts";
 import { dueInfo } from "../../server/domain/date-words.ts";
 import { REPEAT_LABEL } from "../../server/domain/repeat.ts";
@@ -105,7 +105,7 @@ function SessionSignal({ task, ctx }: { task: Task; ctx: TaskContext }) {
   const session = ctx.sessions[task.id];
   if (!session) return null;
   const live = isLiveSession(session);
-  const attention = needOf(session, ctx.sessionEvents[session.id] ?? []);
+  const attention = attentionOf(ctx.sessionEvents[session.id] ?? []);
   let words = t("Session finished");
   if (attention) words = t(attentionWords(attention.kind));
   else if (live) words = `${t(AGENT_LABEL[session.agent])} ${t(session.status)}`;

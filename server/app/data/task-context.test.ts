@@ -2,6 +2,7 @@ import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { agentFiles, slashed } from "../../agents/agent-files.testing.ts";
 import { updateDevice } from "../../device/config.ts";
+import { issueSessionToken } from "../../device/tokens.ts";
 import { store } from "../../store/facade.ts";
 import { freshStart } from "../../store/fresh-start.testing.ts";
 import { taskContext, taskWork } from "./task-context.ts";
@@ -43,6 +44,13 @@ test("rows get sessions that matter now, and an open task all that agents did on
   expect(work).toMatchObject({ session: { id: newer.id }, agentUse: { sessions: 2, tokens: 10, ms: 5000 } });
   expect(work.events.map(({ text }) => text)).toEqual(["Halfway", "Run the tests", "Connected"]);
   expect(work.reports.map(({ summary }) => summary)).toEqual([6, 5, 4, 3, 2].map((n) => `Report ${n}`));
+
+  await store.updateSession(newer.id, { status: "finished" });
+  expect((await taskContext([one])).sessionEvents).toEqual({});
+  issueSessionToken(newer.id, one.id);
+  await store.addSessionEvent(newer.id, "resumed", "Reopened");
+  await store.addSessionEvent(newer.id, "permission", "Publish it");
+  expect((await taskContext([one])).sessionEvents).toMatchObject({ [newer.id]: [{ text: "Publish it" }] });
 });
 
 test("an open task says whether its session takes changes and whether its agent will ask about the folder", async () => {

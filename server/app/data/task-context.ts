@@ -4,7 +4,7 @@ import { deviceIdFor, runsHere } from "../../agents/this-device.ts";
 import { trustCheck } from "../../agents/trust.ts";
 import { deviceConfig } from "../../device/config.ts";
 import { agentOf } from "../../domain/agents.ts";
-import { isNeutralEvent } from "../../domain/attention.ts";
+import { needOf } from "../../domain/attention.ts";
 import { isLiveSession } from "../../domain/sessions.ts";
 import type {
   Area,
@@ -18,6 +18,7 @@ import type {
 import { type AgentUse, addUse, NO_USE, sessionUse } from "../../domain/usage.ts";
 import { MODE } from "../../process/mode.ts";
 import { changesProblemIn, changesViaIn, untakenIn } from "../../sessions/lifecycle.ts";
+import { reopenedSessions } from "../../sessions/open-again.ts";
 import { plannedFolder, plannedSurface } from "../../sessions/place.ts";
 import { store } from "../../store/facade.ts";
 import { pagePlan } from "./page-plan.ts";
@@ -31,7 +32,7 @@ export type TaskContext = {
   projects: Project[];
   /** Of each task whose newest session goes on or waits for the user: that session. */
   sessions: Record<number, Session>;
-  /** By session that goes on: its newest event that says how it stands. */
+  /** By session whose agent is at work, also after its hand-back: the event for which it needs the user, if any. */
   sessionEvents: Record<string, SessionEvent[]>;
   desktop: boolean;
   floatingScope: string | null;
@@ -49,8 +50,10 @@ export async function taskContext(tasks: readonly Task[]): Promise<TaskContext> 
   ]);
   const unseen = new Set(tasks.map(({ id }) => id));
   const newest = newestFirst.filter(({ taskId }) => unseen.delete(taskId));
-  const live = newest.filter(isLiveSession);
-  const events = Object.entries(await store.sessionEventsFor(live.map(({ id }) => id)));
+  const live = newestFirst.filter(isLiveSession);
+  const atWork = new Set([...live, ...(await reopenedSessions(live))].map(({ id }) => id));
+  const shown = newest.filter(({ id }) => atWork.has(id));
+  const events = await store.sessionEventsFor(shown.map(({ id }) => id));
   return {
     areas,
     projects,
@@ -60,7 +63,10 @@ export async function taskContext(tasks: readonly Task[]): Promise<TaskContext> 
         .map((session) => [session.taskId, session]),
     ),
     sessionEvents: Object.fromEntries(
-      events.map(([id, all]) => [id, all.filter(({ kind }) => !isNeutralEvent(kind)).slice(-1)]),
+      shown.map((session) => {
+        const need = needOf(session, events[session.id] ?? []);
+        return [session.id, need ? [need] : []];
+      }),
     ),
     desktop: MODE === "desktop",
     floatingScope: floatingTaskScope(auth),
