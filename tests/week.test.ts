@@ -145,6 +145,9 @@ test("the second click on one spot closes the task that the first has opened", a
   expect((await block(days[4]!, "Three").boundingBox())!.x + width).toBeLessThan(x + width / 2);
   await click();
   await details().waitFor({ state: "detached" });
+
+  await page.mouse.dblclick(x + width / 2, y + 20);
+  await details().waitFor();
 });
 
 test("a refused change springs back and says why, once", async () => {

@@ -1,6 +1,13 @@
 import { type MouseEvent, useCallback, useEffect, useState } from "react";
 import { useLatest } from "./use-latest.ts";
 
+/** For what a second click takes back: a double click counts as one. */
+export const once =
+  (press: () => void) =>
+  ({ detail }: MouseEvent) => {
+    if (detail < 2) press();
+  };
+
 type Click<Thing> = { x: number; y: number; at: number; thing: Thing | null };
 
 /** A hand that rests moves the pointer by no more, in pixels. */
@@ -12,8 +19,9 @@ const TAPS = 1_000;
 /**
  * A click may take its thing away from under the pointer. Until the pointer moves, another click means the same thing,
  * whatever lies there by now: things are pressed with `press`, and `onClickCapture` belongs to what surrounds them.
+ * `act` hears whether it is the second click of a double one.
  */
-export function useSameSpot<Thing>(act: (thing: Thing) => void) {
+export function useSameSpot<Thing>(act: (thing: Thing, isDouble: boolean) => void) {
   const latest = useLatest(act);
   const [last, setLast] = useState<Click<Thing> | null>(null);
 
@@ -34,7 +42,7 @@ export function useSameSpot<Thing>(act: (thing: Thing) => void) {
   const press = useCallback(
     (thing: Thing) => {
       setLast((click) => click && { ...click, thing });
-      latest.current(thing);
+      latest.current(thing, false);
     },
     [latest],
   );
@@ -52,7 +60,7 @@ export function useSameSpot<Thing>(act: (thing: Thing) => void) {
       if (!isSame || !last.thing) return;
       click.stopPropagation();
       click.preventDefault();
-      latest.current(last.thing);
+      latest.current(last.thing, detail > 1);
     },
   };
 }

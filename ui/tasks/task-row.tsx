@@ -13,6 +13,7 @@ import { useAction } from "../shell/action.ts";
 import { desktop, useDesktopOffers } from "../shell/bridge.ts";
 import { Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
+import { once } from "../shell/same-spot.ts";
 import { cx, IconButton } from "../shell/ui.tsx";
 import { changeTask } from "./kept-rows.ts";
 import { lookUpWork } from "./task-work.ts";
@@ -41,7 +42,7 @@ export const TaskRow = memo(function TaskRow({ task, ctx, selected, onSelect }: 
         className="title"
         aria-pressed={selected}
         onPointerDown={() => lookUpWork(task.id, ctx.version)}
-        onClick={({ detail }) => detail < 2 && onSelect(task)}
+        onClick={once(() => onSelect(task))}
       >
         {task.title}
       </button>
@@ -91,8 +92,7 @@ export function Tick({ status, title, onToggle }: TickProps) {
       aria-busy={pending}
       // A key that is held down would finish one task after the other.
       onKeyDown={(event) => event.repeat && event.preventDefault()}
-      // A double click would take it back, and leave the next one of a repeating task beside it.
-      onClick={({ detail }) => detail < 2 && run(onToggle)}
+      onClick={once(() => run(onToggle))}
     >
       <StatusIcon status={status} />
     </button>

@@ -10,7 +10,7 @@ import { useAction, useOptimisticList } from "../../shell/action.ts";
 import { Icon, StatusIcon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { useIsNarrow } from "../../shell/narrow.ts";
-import { useSameSpot } from "../../shell/same-spot.ts";
+import { once, useSameSpot } from "../../shell/same-spot.ts";
 import { cx, IconButton } from "../../shell/ui.tsx";
 import { RowSections } from "../../tasks/row-sections.tsx";
 
@@ -122,7 +122,7 @@ function OrderRow({ item, place, count, keepsLinkRoom, isMoving, selectedId, onP
         selected ? "bg-sel" : isMoving ? "bg-hover" : "bg-panel hover:bg-hover",
       )}
     >
-      <button type="button" className="row-link" aria-pressed={selected} onClick={() => onPress(task)}>
+      <button type="button" className="row-link" aria-pressed={selected} onClick={once(() => onPress(task))}>
         <span className="w-4 flex-none text-mut2 tabular-nums">{place}</span>
         <StatusIcon status={task.status} />
         <span className="key w-12.5 flex-none @max-md/view:hidden">{task.key}</span>
@@ -210,7 +210,7 @@ const RowHere = memo(function RowHere({ item, place, selected, onPress }: RowHer
         type="button"
         className="row-link items-start"
         aria-pressed={selected}
-        onClick={() => onPress(task)}
+        onClick={once(() => onPress(task))}
       >
         <span className="w-4 flex-none text-mut2 leading-5 tabular-nums">{place}</span>
         <span className="grid h-5 place-items-center">

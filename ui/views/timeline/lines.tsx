@@ -4,6 +4,7 @@ import { DAYS } from "../../../server/domain/day-axis.ts";
 import type { DrawnTask } from "../../../server/domain/spans.ts";
 import type { TaskState } from "../../../server/domain/task-states.ts";
 import { Icon } from "../../shell/icons.tsx";
+import { once } from "../../shell/same-spot.ts";
 import { cx } from "../../shell/ui.tsx";
 import { useAddOnClick } from "../add-on-day.tsx";
 import type { BarPart } from "./bar-drag.ts";
@@ -50,7 +51,7 @@ export const TaskLine = memo(function TaskLine({
       className={cx(LINE, isSelected && "bg-sel [--row:var(--sel)]")}
       style={placeOfRow(row)}
       onPointerDown={() => onReach(row.task)}
-      onClick={() => onPress(row.task)}
+      onClick={once(() => onPress(row.task))}
     >
       <TaskBar
         row={row}

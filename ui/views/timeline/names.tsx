@@ -3,6 +3,7 @@ import { isOpenTask } from "../../../server/domain/counts.ts";
 import type { DrawnTask } from "../../../server/domain/spans.ts";
 import { AreaMark, Icon, ProgressRing } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
+import { once } from "../../shell/same-spot.ts";
 import { cx } from "../../shell/ui.tsx";
 import { doneShare } from "../roadmap/placement.ts";
 import { placeOfRow } from "./bars.ts";
@@ -39,7 +40,7 @@ export const TaskName = memo(function TaskName({ row, isSelected, onReach, onPre
       aria-pressed={isSelected}
       title={task.title}
       onPointerDown={() => onReach(task)}
-      onClick={() => onPress(task)}
+      onClick={once(() => onPress(task))}
       className={cx(
         NAME,
         isSelected ? "bg-sel" : "hover:bg-hover",

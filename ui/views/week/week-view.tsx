@@ -51,7 +51,9 @@ export function WeekView({ data, initialKey }: WeekProps) {
   const selection = useSelectedTask(tasks, initialKey);
   const { selected } = selection;
   // An open task narrows the columns.
-  const { press: toggle, onClickCapture } = useSameSpot(selection.toggle);
+  const { press: toggle, onClickCapture } = useSameSpot((task: { key: string }, isDouble) => {
+    if (!isDouble) selection.toggle(task);
+  });
   const [showsPlan, setShowsPlan] = useState(true);
   const [hovered, setHovered] = useState<string | null>(null);
 
