@@ -83,12 +83,16 @@ export function startDrag(press: Press, drag: PointerDrag): void {
   if (threshold === 0) move(press.nativeEvent);
 }
 
-/** The browser sends the click of a release at once, or none. */
+/** The browser sends the click of a release at once, or none. A busy one tells of the next press before any timer. */
 function swallowClick() {
+  const listeners = new AbortController();
+  const options = { capture: true, signal: listeners.signal };
   const swallow = (click: Event) => {
     click.stopPropagation();
     click.preventDefault();
+    listeners.abort();
   };
-  window.addEventListener("click", swallow, { capture: true, once: true });
-  setTimeout(() => window.removeEventListener("click", swallow, { capture: true }));
+  window.addEventListener("click", swallow, options);
+  window.addEventListener("pointerdown", () => listeners.abort(), options);
+  setTimeout(() => listeners.abort());
 }
