@@ -1,5 +1,29 @@
 -- The second version. This file and later ones can be run twice.
 
+-- Whoever is changing something comes first, and all others wait until every file has run. Tables that were taken only as
+-- they are needed could be those for which somebody waits who holds the next one: one of the two would fail.
+do $$
+declare
+  before text := current_setting('lock_timeout');
+  tables text := (
+    select string_agg(format('%I.%I', schemaname, tablename), ', ')
+    from pg_tables
+    where schemaname = 'public' or (schemaname = 'auth' and tablename in ('users', 'mfa_factors', 'sessions'))
+  );
+begin
+  perform set_config('lock_timeout', '50ms', true);
+  loop
+    begin
+      execute format('lock table %s in access exclusive mode', tables);
+      exit;
+    exception when lock_not_available then
+      -- Those taken so far are free again: whoever waited for one goes on.
+    end;
+  end loop;
+  perform set_config('lock_timeout', before, true);
+end
+$$;
+
 -- Whose sign-in may do what
 
 -- Whether an authenticator older than the sign-in has proven it last. Its row is read as JSON: the trigger below would
