@@ -69,7 +69,8 @@ test("a bar moves a task, its ends change when it starts and is due, and Escape 
   expect(await page.getByTitle(`Due ${fmtDay(day(4))}, 15:00`).count()).toBe(1);
   expect(await details().count()).toBe(0);
 
-  await page.mouse.click(x, y);
+  // The last drag went on scrolling for as long as it lasted.
+  await page.mouse.click((await middle(slides)).x, y);
   await details().waitFor();
 });
 
