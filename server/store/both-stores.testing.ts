@@ -60,15 +60,15 @@ export function inAccount() {
     },
 
     /**
-     * The requests for rows that `work` makes, but for those that ask whether anything has changed. Agents of other files'
-     * tests may still look for an answer.
+     * The requests for rows that `work` makes, but for those that ask whether anything has changed, and those that a slow
+     * machine has it ask again. Agents of other files' tests may still look for an answer.
      */
     async requestsOf(work: () => Promise<unknown>) {
       const before = account.cloud.requests.length;
       await work();
       const requests = account.cloud.requests.slice(before);
-      return requests.filter(({ line }) =>
-        /\/rest\/(?!.*(\/user_state|\/session_asks\?.*&id=eq))/.test(line),
+      return requests.filter(
+        ({ line, isLeft }) => !isLeft && /\/rest\/(?!.*(\/user_state|\/session_asks\?.*&id=eq))/.test(line),
       );
     },
   };
