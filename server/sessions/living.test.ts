@@ -208,5 +208,13 @@ test("Codex has ended once nothing locks its conversation", async () => {
   expect(await states(400)).toEqual(["running", "closed", "running"]);
   locks[3]!.close();
   expect(await states(500)).toEqual(["running", "closed", "closed"]);
+
+  // One that was just resumed waits silently with its conversation, and nobody else has it.
+  const gone = await newSession("codex", 15);
+  later(600);
+  await store.addSessionEvent(old.id, "resumed", "Reopened in a terminal");
+  locks.push(lock(14, 603));
+  await states(700);
+  expect(await stateOf(gone)).toEqual(["closed", 15, "ended"]);
   for (const file of locks) file.close();
 });

@@ -96,16 +96,24 @@ async function hasLeftCodex(session: Session): Promise<boolean> {
   const others = (await store.listSessions()).filter(({ id }) => id !== session.id);
   for (const [conversation, since] of locks) {
     const owner = others.find((other) => conversationsOf(other).includes(conversation));
-    if (since === null || (owner && (await lastEventAt(owner)) >= since)) continue;
+    if (since === null || (owner && (await hadUntil(owner)) >= since)) continue;
     const place = await conversationFolder("codex", conversation);
     if (!place || (place === folder && since >= heardAt)) return false;
   }
   return true;
 }
 
-/** Whoever was heard after a conversation had been opened has it open: until then another's user may have picked it. */
 const lastEventAt = async ({ id, startedAt }: Session): Promise<number> =>
   momentOf((await store.sessionEvents(id)).at(-1)?.at ?? startedAt);
+
+/**
+ * Until when nobody but the session's own agent can have opened its conversation: that was heard later, or had just been
+ * asked for. After that another's user may have picked it.
+ */
+async function hadUntil(session: Session): Promise<number> {
+  const start = (await store.sessionEvents(session.id)).findLast(isStart);
+  return Math.max(await lastEventAt(session), momentOf(start?.at ?? session.startedAt) + OPENING_MS);
+}
 
 /**
  * Where Claude Code goes on with the session. In its terminal the user may begin another conversation, or send this one
