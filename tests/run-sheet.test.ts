@@ -1,6 +1,6 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { Page } from "playwright-core";
+import type { Page, Route } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type Cloud, startCloud } from "../tools/cloud/server.ts";
 import { codeOf } from "../tools/cloud/sign-in/codes.ts";
@@ -77,7 +77,12 @@ test("a task is sent to another computer with a code, started there and sent bac
   await status(page, "Refused by Desk");
 
   // What wasn't taken begins the next reply, whichever computer it is written on.
-  const there = await desk.open(new URL(page.url()).pathname + new URL(page.url()).search);
+  const there = await desk.open("/today");
+  // Whoever is quicker than the page would begin an empty one.
+  const early = there.locator("button:disabled", { hasText: "Request changes" });
+  const wait = async (route: Route) => early.waitFor().then(() => route.continue());
+  await there.route("**/api/sessions/*/work", wait, { times: 1 });
+  await there.goto(new URL(page.url()).pathname + new URL(page.url()).search);
   for (const one of [there, page]) {
     await button(one, "Request changes").click();
     expect(await one.getByLabel("What should change").inputValue()).toBe("Make it red");

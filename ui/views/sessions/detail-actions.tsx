@@ -1,5 +1,5 @@
 import Link from "next/link";
-import type { SessionItem } from "../../../server/app/data/sessions.ts";
+import type { SessionItem, SessionWork } from "../../../server/app/data/sessions.ts";
 import { APP_LABEL, CLOUD_LABEL } from "../../../server/domain/agents.ts";
 import { isLiveSession } from "../../../server/domain/sessions.ts";
 import type { Agent } from "../../../server/domain/types.ts";
@@ -18,21 +18,20 @@ type Action = ReturnType<typeof useAction>;
 
 type ActionsProps = {
   item: SessionItem;
-  /** Of its newest report. */
-  questions: string[];
-  /** What the user wrote to it, and the other computer hasn't taken. */
-  untaken: string | null;
+  /** Null until it was read. */
+  work: SessionWork | null;
   agentFor: (taskId: number) => Agent | undefined;
 };
 
 /** What can be done with a session, or the reply that the user is writing to it, and what comes after it. */
-export function DetailActions({ item, questions, untaken, agentFor }: ActionsProps) {
+export function DetailActions({ item, work, agentFor }: ActionsProps) {
   const action = useAction();
   const { next, changesVia } = item;
+  const untaken = work?.untaken ?? null;
   const { form, write } = useReply(refOf(item), { changesVia, untaken }, action.run, action.pending);
   return (
     <footer className="panel-foot max-h-3/5 overflow-y-auto not-has-[:not(:empty)]:hidden">
-      {form ?? <Buttons item={item} questions={questions} action={action} write={write} />}
+      {form ?? <Buttons item={item} work={work} action={action} write={write} />}
       <RequestStatus
         match={({ targetSessionId }) => targetSessionId === item.id}
         link={false}
@@ -49,13 +48,13 @@ const refOf = ({ id, agent, surface, task }: SessionItem): SessionRef => ({
   taskId: task?.id ?? 0,
 });
 
-type ButtonsProps = Pick<ActionsProps, "item" | "questions"> & {
+type ButtonsProps = Pick<ActionsProps, "item" | "work"> & {
   action: Action;
   /** Begins a reply: answers to these questions, else changes. */
   write: (questions: string[]) => void;
 };
 
-function Buttons({ item, questions, action: { run, pending }, write }: ButtonsProps) {
+function Buttons({ item, work, action: { run, pending }, write }: ButtonsProps) {
   const t = useTranslation();
   const { desktop, hereId } = useExecution();
   // The account knows its name, also once it is signed out.
@@ -120,7 +119,12 @@ function Buttons({ item, questions, action: { run, pending }, write }: ButtonsPr
         </Button>
       )}
       {(canRequestChanges || changesVia) && (
-        <ReplyButtons questions={questions} write={write} disabled={pending} />
+        // A reply may begin with what the other computer hasn't taken.
+        <ReplyButtons
+          questions={work?.reports[0]?.questions ?? []}
+          write={write}
+          disabled={pending || !work}
+        />
       )}
       {live && <CloseButton {...button} />}
       {status === "finished" && (

@@ -118,12 +118,7 @@ export function SessionDetail({ item, now, version, chosen, isDeleted, onClose, 
               </>
             )}
           </div>
-          <DetailActions
-            item={item}
-            questions={reports[0]?.questions ?? []}
-            untaken={work?.untaken ?? null}
-            agentFor={agentFor}
-          />
+          <DetailActions item={item} work={work} agentFor={agentFor} />
         </>
       )}
     </aside>
