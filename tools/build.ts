@@ -20,6 +20,8 @@ export default async function build() {
     env: { NODE_ENV: "production", NEXT_TELEMETRY_DISABLED: "1" },
   });
   if (!succeeded) {
+    // It would keep the failure, also once its cause is gone.
+    rmSync(join(built, "cache"), { recursive: true, force: true });
     console.error(output);
     process.exit(1);
   }
