@@ -13,8 +13,16 @@ export function pathWith(...standIns: ("windows" | "agents")[]): string {
 
 /** Lets the planner of this process start agents on Linux and macOS too. */
 export function addStandIns(): void {
-  if (process.platform === "win32") return;
   process.env.PATH = pathWith("windows");
-  if (spawnSync("tmux", ["-V"]).error)
-    console.log("Agent sessions open in tmux, which isn't installed here: none can start.");
+}
+
+/** Says where the user finds the agents there: no window opens. */
+export function tellWhereAgentsOpen(): void {
+  if (process.platform === "win32") return;
+  const isMissing = spawnSync("tmux", ["-V"]).error !== undefined;
+  console.log(
+    isMissing
+      ? "  Agent sessions open in tmux, which isn't installed here: none can start.\n"
+      : "  Agent sessions open in tmux: `tmux attach -t ombrisk` shows them.\n",
+  );
 }

@@ -1,4 +1,4 @@
-import { addStandIns } from "../platform/path.ts";
+import { addStandIns, tellWhereAgentsOpen } from "../platform/path.ts";
 import { APP, buildAppWhenChanged, quitApp } from "./app.ts";
 import { runPackage } from "./packages.ts";
 import { fetchShell } from "./shell-program.ts";
@@ -8,6 +8,7 @@ export default async function desktop(args: string[]) {
   if (!(await fetchShell())) return;
   await buildAppWhenChanged(quitApp);
   addStandIns();
+  tellWhereAgentsOpen();
   const { succeeded } = await runPackage(["electron/cli.js", APP, ...args]);
   if (!succeeded) process.exitCode = 1;
 }

@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import { addStandIns } from "../platform/path.ts";
+import { addStandIns, tellWhereAgentsOpen } from "../platform/path.ts";
 
 /** `npm run dev`: the server with pages that reload as their source changes, on a plan of its own. */
 export default async function dev() {
@@ -7,4 +7,5 @@ export default async function dev() {
   process.argv.push("--dev");
   addStandIns();
   await import("../server/main.ts");
+  tellWhereAgentsOpen();
 }
