@@ -34,7 +34,10 @@ export const saveTasks = (
     const done: number[] = [];
     const next: TaskInput[] = [];
     const writes: Write[] = [];
-    for (const task of await store.listTasks({ ids: [...changes.keys()] })) {
+    const tasks = await store.listTasks({ ids: [...changes.keys()] });
+    // Somebody else deleted one, or put another plan in the place of this one.
+    if (tasks.length < changes.size) throw new Error("Task not found");
+    for (const task of tasks) {
       const change = changes.get(task.id)!;
       const wanted = typeof change === "function" ? change(task) : change;
       const wasDone = task.status === "done" && wanted.status === "done";

@@ -1,3 +1,8 @@
+-- Whoever saves while another plan is put in the place of the account's finds that one: what a statement sees is settled
+-- before it waits.
+create or replace trigger take_turn before insert on saves
+for each statement execute function private.take_turn();
+
 -- Else a changed dependency, too, tells whether others have the same pair.
 create or replace trigger own_tasks_only before insert or update on edges
 for each row execute function private.own_tasks_only();

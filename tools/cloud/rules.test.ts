@@ -280,7 +280,8 @@ test("A computer gets its place back at a new sign-in, but not while another mac
 });
 
 test("What is saved once more, since its answer got lost, stays as it is", async () => {
-  const person = await signIn(database, { user: await signUp(database) });
+  const user = await signUp(database);
+  const person = await signIn(database, { user });
   const steps = [
     { table: "tasks", add: { title: "Sail", created_at: "", updated_at: "" } },
     { table: "subtasks", add: { title: "Rope" }, of: { task_id: 0 } },
@@ -290,14 +291,28 @@ test("What is saved once more, since its answer got lost, stays as it is", async
   expect(await save(id)).toEqual(await save(id));
   expect(await person.value("select count(*) from subtasks")).toBe(1);
   expect(await person.value("select count(*) from tasks")).toBe(1);
+
+  // What a save finds is settled once it begins: another plan may be on its way into the account.
+  const turn = () => lookUp(database, "select xmax::text from user_state where user_id = $1", user);
+  const before = await turn();
+  await person.rows("select save_together(gen_random_uuid(), '[]')");
+  expect(await turn(), "whose turn it is").not.toBe(before);
 });
 
 test("Nobody learns which dependencies others have", async () => {
   const { task_id } = await fillAccount(await (await withAuthenticator()).again({ codeAge: 1 }));
   const stranger = await signIn(database, { user: await signUp(database) });
-  const guess = "insert into edges (from_task_id, to_task_id) values ($1, $2) on conflict do nothing";
-  for (const other of [1, 2]) {
-    await expect(stranger.rows(guess, task_id, Number(task_id) + other)).rejects.toThrow("just been deleted");
+  const own = async () => (await stranger.insert("tasks", { title: "", created_at: "", updated_at: "" })).id;
+  await stranger.insert("edges", { from_task_id: await own(), to_task_id: await own() });
+  const guesses = [
+    "insert into edges (from_task_id, to_task_id) values ($1, $2) on conflict do nothing",
+    "update edges set from_task_id = $1, to_task_id = $2",
+  ];
+  for (const guess of guesses) {
+    for (const other of [1, 2]) {
+      const pair = [task_id, Number(task_id) + other];
+      await expect(stranger.rows(guess, ...pair), guess).rejects.toThrow("just been deleted");
+    }
   }
 });
 
@@ -384,8 +399,8 @@ test("Nobody makes tokens and cookies too long for a request, and a full profile
     "insert into auth.identities (user_id, provider, identity_data) values ($1, 'google', $2)",
     [user, google],
   );
-  const keep = (profile: object) =>
-    database.query("update auth.users set raw_user_meta_data = $2 where id = $1", [user, profile]);
+  const keep = (profile: object, of = user) =>
+    database.query("update auth.users set raw_user_meta_data = $2 where id = $1", [of, profile]);
   const name = (text: string) =>
     database.query(
       "insert into auth.mfa_factors (user_id, factor_type, friendly_name) values ($1, 'totp', $2)",
@@ -401,6 +416,20 @@ test("Nobody makes tokens and cookies too long for a request, and a full profile
     await expect(name(letter.repeat(letter === "a" ? 101 : 17)), letter).rejects.toThrow("too long");
   }
   await name("a".repeat(100));
+  await expect(keep({ picture: "p".repeat(2000) }), "where Google's own will be").rejects.toThrow("too long");
+
+  const begin = (provider: string, profile: object) =>
+    lookUp<string>(
+      database,
+      "insert into auth.users (raw_app_meta_data, raw_user_meta_data) values ($1, $2) returning id",
+      { provider },
+      profile,
+    );
+  const long = { picture: "p".repeat(2200) };
+  await expect(begin("email", long)).rejects.toThrow("too long");
+  const byGoogle = await begin("google", long);
+  await expect(keep({ ...long, a: "" }, byGoogle)).rejects.toThrow("too long");
+  await keep({ picture: "" }, byGoogle);
 });
 
 test("An agent signs in again by the request that was allowed alone, which ends its earlier sign-in", async () => {

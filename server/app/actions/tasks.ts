@@ -79,7 +79,7 @@ export async function updateTaskAction(
   given: TaskPatch,
   began?: Began,
 ): Promise<ActionResult> {
-  let before: Task | undefined;
+  let before!: Task;
   let patch = given;
   const change = (now: Task): TaskPatch => {
     if (began?.createdAt && began.createdAt !== now.createdAt) throw new Error("Task not found");
@@ -95,7 +95,6 @@ export async function updateTaskAction(
   } catch (failure) {
     return refuseFor(failure);
   }
-  if (!before) return refuse("Task not found");
   if (patch.dueDate && patch.dueDate !== given.dueDate) {
     const day = fmtDay(dateOnly(patch.dueDate));
     return refreshAndAnswer({ ok: true, message: `${before.key} is now due ${day}` });

@@ -58,6 +58,18 @@ test("long lists are read in pages, and asked for in pieces", async () => {
   expect((await store.listTasks()).map(({ id }) => id).sort()).toEqual(ids.slice(1).sort());
 });
 
+test("a change goes by what others did right before it was saved", async () => {
+  const day = { start: "2026-03-09T10:00", end: "2026-03-09T11:00" };
+  const eventId = await store.createEvent({ title: "Swim", recurrence: "weekly", ...day });
+  before("save_together", () => store.setEventDone(eventId, "2026-03-16", true));
+  await store.setEventDone(eventId, "2026-03-09", true);
+  expect((await store.getEvent(eventId))?.doneOn).toEqual(["2026-03-09", "2026-03-16"]);
+
+  const [id] = await fill(1);
+  before("save_together", () => resetData("empty"));
+  await expect(saveTasks(new Map([[id!, { title: "Sail" }]]))).rejects.toThrow("Task not found");
+});
+
 test("a list is read again once what it shows has changed, whoever did it, and by whatever", async () => {
   const [first, second] = await fill(2);
   const [area] = await store.listAreas();

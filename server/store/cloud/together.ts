@@ -73,6 +73,11 @@ export async function addRow(table: string, add: Columns): Promise<Columns> {
   return added![0]!;
 }
 
+/** Writes over what was `seen` of a row alone, else it fails with `Outdated`. */
+export async function replaceIn(table: string, id: number, seen: Columns, set: Columns): Promise<void> {
+  await send([{ table, set, where: { id, ...seen }, must: true }]);
+}
+
 /** Saves all of the changes in one step, or none. */
 async function save(changes: readonly Change<unknown>[]): Promise<unknown[]> {
   const steps: Step[] = [];
