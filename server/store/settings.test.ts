@@ -12,6 +12,11 @@ onBothStores(() => {
     expect(await store.getSettings()).toEqual({ ...DEFAULT_SETTINGS, ...given });
     await store.setSettings({ workStart: null, workDays: [3] } as unknown as Settings);
     expect(await store.getSettings()).toEqual({ ...DEFAULT_SETTINGS, workDays: [3] });
+    // As an agent may write them, beside the planner.
+    for (const workDays of ["mon", ["mon"], [0]]) {
+      await store.setSettings({ workStart: 9, lunchEnd: "noon", workDays } as unknown as Settings);
+      expect(await store.getSettings()).toEqual(DEFAULT_SETTINGS);
+    }
   });
 
   test("preferences are listed by topic, the suggested ones first, and blank ones not at all", async () => {

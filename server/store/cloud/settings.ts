@@ -1,6 +1,5 @@
 import { byTopic, preferenceOf } from "../../domain/preferences.ts";
-import { DEFAULT_SETTINGS, SETTING_KEYS } from "../../domain/settings.ts";
-import type { Settings } from "../../domain/types.ts";
+import { SETTING_KEYS, settingsOf } from "../../domain/settings.ts";
 import type { StoreFacade } from "../contract.ts";
 import { preferenceColumns } from "../records/preference.ts";
 import { cloudClient, mustSucceed, rowsOf } from "./frame.ts";
@@ -10,9 +9,7 @@ import type { Changes } from "./together.ts";
 export const getSettings: StoreFacade["getSettings"] = async () => {
   const cloud = await cloudClient();
   const rows = await allPages(() => cloud.from("settings").select("key, value").order("key"));
-  const known = rows.filter(({ key }) => Object.hasOwn(DEFAULT_SETTINGS, String(key)));
-  const stored = Object.fromEntries(known.map(({ key, value }) => [key, value]));
-  return { ...DEFAULT_SETTINGS, ...stored } as Settings;
+  return settingsOf(rows.map(({ key, value }) => ({ key: String(key), value })));
 };
 
 /** A setting given as null goes back to its default. */

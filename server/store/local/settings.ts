@@ -1,6 +1,6 @@
 import { readJson } from "../../domain/json.ts";
 import { byTopic, preferenceOf } from "../../domain/preferences.ts";
-import { DEFAULT_SETTINGS, SETTING_KEYS } from "../../domain/settings.ts";
+import { SETTING_KEYS, settingsOf } from "../../domain/settings.ts";
 import type { Preference, Settings } from "../../domain/types.ts";
 import type { PreferenceInput, PreferencePatch } from "../contract.ts";
 import { preferenceColumns } from "../records/preference.ts";
@@ -10,11 +10,8 @@ import { insertRow, updateRow } from "./rows.ts";
 import type { Value } from "./sqlite.ts";
 
 export function getSettings(): Settings {
-  const settings: Record<string, unknown> = { ...DEFAULT_SETTINGS };
-  for (const { key, value } of db().all<{ key: string; value: string }>("SELECT key, value FROM settings")) {
-    if (Object.hasOwn(DEFAULT_SETTINGS, key)) settings[key] = readJson(value) ?? settings[key];
-  }
-  return settings as Settings;
+  const rows = db().all<{ key: string; value: string }>("SELECT key, value FROM settings");
+  return settingsOf(rows.map(({ key, value }) => ({ key, value: readJson(value) })));
 }
 
 /** A setting given as null goes back to its default. */
