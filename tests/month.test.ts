@@ -103,6 +103,21 @@ test("a full day shows the rest on demand, and a filter takes its chips away", a
   expect(await chip(crowded, "Errand").count()).toBe(0);
 });
 
+test("a task stays open alone in its place while the user turns to another month", async () => {
+  await add("Someday");
+  await add("Visit", { plannedDate: early });
+  await open();
+  await chip(early, "Visit").click();
+  await page.getByRole("menuitem", { name: "Open task" }).click();
+  const details = page.getByRole("complementary", { name: "Task details" });
+  await details.waitFor();
+  await page.getByRole("link", { name: "Next month" }).click();
+  await day(early).waitFor({ state: "detached" });
+  expect([await details.count(), await list().count()]).toEqual([1, 0]);
+  await page.keyboard.press("Escape");
+  await list().getByTitle("Someday").waitFor();
+});
+
 test("the arrows stay under the pointer while the user clicks through the months", async () => {
   page = await app.open("/calendar?m=2027-05");
   await page.getByRole("link", { name: "Next month" }).hover();

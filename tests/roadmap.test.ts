@@ -112,3 +112,18 @@ test("a task opens beside its order, and over it on a narrow screen", async () =
   await task(phone, "Roof").click();
   expect((await details(phone).boundingBox())!.width).toBe(700);
 });
+
+test("another project closes the open task, and the way back opens the one that its address names", async () => {
+  const { key } = await app.actions.createTaskAction({ title: "Music", projectId: ids.Party });
+  const page = await app.open(`/roadmap?p=${ids.Party}&task=${key}`);
+  const title = details(page).getByLabel("Title");
+  await title.waitFor();
+  await page.getByRole("link", { name: /^House 0 of 3/ }).click();
+  await page.getByRole("complementary", { name: "Session settings" }).waitFor();
+  expect(await details(page).count()).toBe(0);
+
+  await task(page, "Roof").click();
+  await title.waitFor();
+  await page.goBack();
+  await expect.poll(() => title.inputValue()).toBe("Music");
+});

@@ -150,6 +150,19 @@ test("the second click on one spot closes the task that the first has opened", a
   await details().waitFor();
 });
 
+test("a task stays open alone in its place while the user turns to another week", async () => {
+  await add("Visit", { plannedDate: tuesday, plannedTime: "20:00" });
+  await open();
+  await block(tuesday, "Visit").click();
+  await details().waitFor();
+  await page.getByRole("link", { name: "Next week" }).click();
+  await day(tuesday).waitFor({ state: "detached" });
+  const toPlace = page.getByRole("complementary", { name: "Tasks to place" });
+  expect([await details().count(), await toPlace.count()]).toEqual([1, 0]);
+  await page.keyboard.press("Escape");
+  await toPlace.waitFor();
+});
+
 test("a refused change springs back and says why, once", async () => {
   await add("Report", { plannedDate: monday, plannedTime: "14:00", estimateMin: 60 });
   await open();

@@ -24,8 +24,11 @@ export function useSelectedTask<Listed extends { key: string }>(
     ({ key }: { key: string }) => select((selected) => (selected === key ? null : key)),
     [select],
   );
-  const selected = tasks.find((task) => task.key === key);
-  return { selected: selected ?? null, opened: useOpenTask(key, selected), select, toggle };
+  const opened = useOpenTask(
+    key,
+    tasks.find((task) => task.key === key),
+  );
+  return { opened, select, toggle };
 }
 
 type SelectedProps = { selection: ReturnType<typeof useSelectedTask<Task>>; ctx: TaskContext };

@@ -41,7 +41,8 @@ export function MonthView({ data, initialKey }: MonthProps) {
   const known = useMemo(() => [...month.tasks, ...month.undated], [month]);
   const { tasks, save, remove } = useTaskEdits(known);
   const selection = useSelectedTask(tasks, initialKey);
-  const { selected, select } = selection;
+  const { opened, select } = selection;
+  const selectedId = opened?.task.id;
   const [hidden, setHidden] = useState<readonly Filter[]>([]);
   const [expanded, setExpanded] = useState<string | null>(null);
 
@@ -97,13 +98,13 @@ export function MonthView({ data, initialKey }: MonthProps) {
     move: (task, kind, day, time) => move(task, kind as DateKind, day, kind === "due" ? { time } : {}),
     removeDate,
     remove(task) {
-      if (task.id === selected?.id) select(null);
+      if (task.id === selectedId) select(null);
       remove(task, t("Deleted {0}", [task.key]));
     },
   };
-  const chipContext: ChipContext = { places: ctx, today, selectedId: selected?.id, movedId, drag, actions };
+  const chipContext: ChipContext = { places: ctx, today, selectedId, movedId, drag, actions };
 
-  const listIsOpen = !selected && width >= ROOM_FOR_LIST && listed.length + undatedCount > undated.length;
+  const listIsOpen = !opened && width >= ROOM_FOR_LIST && listed.length + undatedCount > undated.length;
   const removesDate = drag.dragged !== null && drag.dragged.kind !== "none";
   return (
     <div ref={page} className="flex min-w-0 flex-1">
@@ -173,9 +174,9 @@ export function MonthView({ data, initialKey }: MonthProps) {
           })}
         </div>
       </section>
-      <div className={cx("flex flex-none", selected && "md:min-w-70 md:flex-[0_1_auto]")}>
+      <div className={cx("flex flex-none", opened && "md:min-w-70 md:flex-[0_1_auto]")}>
         <SelectedTask selection={selection} ctx={ctx} />
-        {!selected && width >= ROOM_FOR_LIST && (
+        {!opened && width >= ROOM_FOR_LIST && (
           <UndatedList
             tasks={listed}
             heldBack={undatedCount - undated.length}

@@ -2,7 +2,7 @@
 
 import Link from "next/link";
 import { useRouter } from "next/navigation";
-import { type ReactNode, useCallback, useMemo } from "react";
+import { type ReactNode, useCallback, useMemo, useState } from "react";
 import type { RoadmapData } from "../../../server/app/data/roadmap.ts";
 import { addDaysStr, parseLocal } from "../../../server/domain/dates.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
@@ -26,10 +26,15 @@ import { ProjectList } from "./project-list.tsx";
 import { SessionSettings } from "./session-settings.tsx";
 import { TaskOrder, TaskOrderHere } from "./task-order.tsx";
 
-type RoadmapProps = { data: Packed<RoadmapData>; initialKey: string | null };
+type RoadmapProps = {
+  data: Packed<RoadmapData>;
+  /** The project that the address names. */
+  linked: string | null;
+  initialKey: string | null;
+};
 
 /** All projects along three months, and what the selected one is made of. */
-export function Roadmap({ data, initialKey }: RoadmapProps) {
+export function Roadmap({ data, linked, initialKey }: RoadmapProps) {
   const t = useTranslation();
   const { from, days, stats, selectedId, items, waiting, terminal, ctx, ...page } = usePacked(data);
   const { areas, projects } = ctx;
@@ -40,15 +45,21 @@ export function Roadmap({ data, initialKey }: RoadmapProps) {
 
   const tasks = useMemo(() => items.map(({ task }) => task), [items]);
   const selection = useSelectedTask(tasks, initialKey);
-  const { selected, select, toggle } = selection;
+  const { opened, select, toggle } = selection;
   const open = useCallback(({ key }: Task) => select(key), [select]);
+  const [shown, show] = useState({ linked, selectedId });
+  // Without a link, another project may come up by itself while the user writes in the last one's task.
+  if (linked !== shown.linked) {
+    show({ linked, selectedId });
+    if (selectedId !== shown.selectedId) select(initialKey);
+  }
   const placements = useMemo(
     () => placeProjects(ctx, stats, { from, days, now }),
     [ctx, stats, from, days, now],
   );
 
   const axis = { placements, areas, from, days, now };
-  const order = { items, selectedId: selected?.id };
+  const order = { items, selectedId: opened?.task.id };
   const settings = project && (
     <SessionSettings key={project.id} project={project} places={ctx} terminal={terminal} />
   );
@@ -85,7 +96,7 @@ export function Roadmap({ data, initialKey }: RoadmapProps) {
               </TaskOrder>
             )}
             <SelectedTask selection={selection} ctx={ctx} />
-            {!selected && !isNarrow && (
+            {!opened && !isNarrow && (
               <aside className="panel basis-95 max-md:hidden" aria-label={t("Session settings")}>
                 <h2 className="panel-head font-medium text-caption text-fg3">
                   <span className="truncate">{`${t("Sessions")} · ${project.name}`}</span>

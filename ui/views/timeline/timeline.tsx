@@ -189,7 +189,7 @@ export function Timeline({ frame, data, initialKey }: TimelineProps) {
                       <TaskName
                         key={row.id}
                         row={row}
-                        isSelected={row.task.id === selection.selected?.id}
+                        isSelected={row.task.id === selection.opened?.task.id}
                         onReach={reach}
                         onPress={selection.toggle}
                       />
@@ -209,7 +209,7 @@ export function Timeline({ frame, data, initialKey }: TimelineProps) {
                         scale={scale}
                         layers={layers}
                         atEdge={wordsAtEdge(row)}
-                        isSelected={row.task.id === selection.selected?.id}
+                        isSelected={row.task.id === selection.opened?.task.id}
                         dragText={dragTextOf(row)}
                         isLinkTarget={linkDrag?.target?.id === row.id && !linkDrag.problem}
                         onReach={reach}

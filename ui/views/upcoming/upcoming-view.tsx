@@ -94,7 +94,7 @@ export function UpcomingView({
     if (target) return <DayTarget key={target.id} target={target} areas={ctx.areas} />;
     const task = tasks[index - targets.length];
     if (task) {
-      const selected = task.id === selection.selected?.id;
+      const selected = task.id === selection.opened?.task.id;
       return <TaskRow key={task.key} {...{ task, ctx, selected }} onSelect={selection.toggle} />;
     }
     const activity = events[index - targets.length - tasks.length]!;

@@ -49,7 +49,7 @@ export function WeekView({ data, initialKey }: WeekProps) {
 
   const { tasks, save } = useTaskEdits(week.tasks);
   const selection = useSelectedTask(tasks, initialKey);
-  const { selected } = selection;
+  const { opened } = selection;
   // An open task narrows the columns.
   const { press: toggle, onClickCapture } = useSameSpot((task: { key: string }, isDouble) => {
     if (!isDouble) selection.toggle(task);
@@ -95,7 +95,7 @@ export function WeekView({ data, initialKey }: WeekProps) {
   const drop = drag?.drop;
   const draggedId = drag?.grip.task.id;
   const hasAllDay = shown.allDay.some((items) => items.length > 0);
-  const shared = { selectedId: selected?.id, draggedId, onPress: toggle, onTakeHold: takeHold };
+  const shared = { selectedId: opened?.task.id, draggedId, onPress: toggle, onTakeHold: takeHold };
   const dueOnFocus = shown.dues[days.indexOf(focus)]!.tasks;
   return (
     <div
@@ -103,7 +103,7 @@ export function WeekView({ data, initialKey }: WeekProps) {
       className="flex min-w-0 flex-1 max-md:flex-col max-md:overflow-y-auto"
       onClickCapture={onClickCapture}
     >
-      <section className={cx("view max-md:flex-none", !selected && "md:min-w-84")} aria-label={t("Calendar")}>
+      <section className={cx("view max-md:flex-none", !opened && "md:min-w-84")} aria-label={t("Calendar")}>
         <ViewHeader
           icon="calendar"
           title={t("Calendar")}
@@ -142,7 +142,7 @@ export function WeekView({ data, initialKey }: WeekProps) {
             style={{ top: `calc(${yOf(first)}px + var(--spacing-group))` }}
           />
           {dueOnFocus.length > 0 && (
-            <DueList tasks={dueOnFocus} day={focus} now={now} selectedId={selected?.id} onPress={toggle} />
+            <DueList tasks={dueOnFocus} day={focus} now={now} selectedId={opened?.task.id} onPress={toggle} />
           )}
           <div ref={heads} className="sticky top-0 z-5 min-w-min bg-panel">
             <DayHeads days={days} dues={shown.dues} today={today} hovered={hovered} />
