@@ -103,6 +103,18 @@ test("what couldn't be created comes back with everything typed", async () => {
   expect(await line.inputValue()).toBe("Sign the lease tomorrow");
 });
 
+test("a task that leaves its page's project stays in the area", async () => {
+  const { id } = await app.actions.createProjectAction({ name: "House", areaId: "work" });
+  const page = await app.open(`/project/${id}`);
+  await page.keyboard.press("c");
+  await page.keyboard.type("Sweep the yard");
+  await page.getByRole("dialog").getByRole("button", { name: "House" }).click();
+  await page.getByRole("menuitem", { name: "No project" }).click();
+  const task = created(page, "createTaskAction");
+  await page.keyboard.press("Enter");
+  expect(await task).toMatchObject({ projectId: null, areaId: "work" });
+});
+
 test("tomorrow is the day that was meant when it was typed, also after midnight", async () => {
   const page = await app.open("/today");
   await page.clock.install({ time: new Date("2030-03-14T23:58:00") });

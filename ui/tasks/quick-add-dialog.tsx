@@ -228,7 +228,8 @@ function TaskChips({ projects, draft, values, change, choose }: TaskChipsProps) 
           </Chip>
         }
         items={projectItems(offered, t)}
-        onSelect={(id) => choose(inProject(projects.find((chosen) => chosen.id === id)))}
+        // The area may have come with the project that is left.
+        onSelect={(id) => choose({ areaId, ...inProject(projects.find((chosen) => chosen.id === id)) })}
       />
       {!project && relatedProjectId && (
         <Chip
