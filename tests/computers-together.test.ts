@@ -118,6 +118,9 @@ test("an agent on one computer asks the other for a session, a folder and a task
   expect(await exchange()).toEqual([]);
   expect(await ask("show_task_note", {})).toContain(`Queued ${task} on Desk`);
   expect(await exchange()).toMatchObject([{ taskId, displayId: "1" }]);
+
+  const settings = await laptop.request("/settings/mcp");
+  expect(await settings.text()).toContain("you start the session there yourself");
 });
 
 test("a project's folder on one computer tells the other which of its folders is a copy", async () => {

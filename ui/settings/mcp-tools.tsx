@@ -1,3 +1,4 @@
+import type { McpSettingsData } from "../../server/app/data/mcp-settings.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { sentence } from "../shell/sentence.tsx";
 import { SettingsSection } from "./blocks.tsx";
@@ -57,9 +58,23 @@ export const TOOL_GROUPS = [
 
 const INSTALL_SKILLS = "npm run skills";
 
-/** All that agents can do with the plan; `cloud`: signed in to the account. */
-export function McpTools({ cloud }: { cloud: boolean }) {
+/** All that agents can do with the plan, and what waits for the user. */
+export function McpTools({ cloud, hasAccount }: Pick<McpSettingsData, "cloud" | "hasAccount">) {
   const t = useTranslation();
+  let waits = t(
+    "Starting a session or sending one back with changes over MCP, and a folder an agent asks for, wait for you to allow them here.",
+  );
+  if (hasAccount) {
+    waits = t(
+      "Your own agents can use every tool. A session they ask for goes to one of your computers, which starts it, asks you or refuses, as its own settings say. If it takes requests only with your two-factor code, you start the session there yourself. Sending a session back with changes, and folders they ask for, also wait for you on that computer.",
+    );
+  }
+  // Only a hosted planner has links to give.
+  if (cloud) {
+    waits = t(
+      "Your own agents can use every tool. A session they ask for goes to one of your computers, which starts it, asks you or refuses, as its own settings say; one that takes requests only with your two-factor code, and sending a session back with changes, give you a link instead. Folders they ask for wait for you on that computer.",
+    );
+  }
   return (
     <SettingsSection
       title={t("Tools agents can use")}
@@ -68,13 +83,7 @@ export function McpTools({ cloud }: { cloud: boolean }) {
           {t(
             "Sessions started from Tavrenly may read, add and update tasks, and report on their own task; nothing else, whatever they're asked.",
           )}{" "}
-          {cloud
-            ? t(
-                "Your own agents can use every tool. A session they ask for goes to one of your computers, which starts it, asks you or refuses, as its own settings say; one that takes requests only with your two-factor code, and sending a session back with changes, give you a link instead. Folders they ask for wait for you on that computer.",
-              )
-            : t(
-                "Starting a session or sending one back with changes over MCP, and a folder an agent asks for, wait for you to allow them here.",
-              )}{" "}
+          {waits}{" "}
           {sentence(
             t("Run {0} to install the Tavrenly skills for Claude Code and Codex.", ["\n"]),
             <code className="key">{INSTALL_SKILLS}</code>,

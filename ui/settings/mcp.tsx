@@ -19,7 +19,7 @@ import { McpTools } from "./mcp-tools.tsx";
 /** How agents reach the plan: with the account where there is one, else with this computer's token. */
 export function McpSettings({ mcp }: { mcp: McpSettingsData }) {
   const t = useTranslation();
-  const { url, cloud, local, agents } = mcp;
+  const { url, cloud, hasAccount, local, agents } = mcp;
   const action = useAction();
   const [shown, setShown] = useState(false);
   const token = local && { token: local.token, shown, onShow: setShown, action };
@@ -107,7 +107,7 @@ export function McpSettings({ mcp }: { mcp: McpSettingsData }) {
           <TokenRow label={t("Token")} {...token} />
         </SettingsSection>
       )}
-      <McpTools cloud={cloud} />
+      <McpTools cloud={cloud} hasAccount={hasAccount} />
     </>
   );
 }

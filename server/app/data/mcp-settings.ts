@@ -1,4 +1,4 @@
-import { agentsSignIn } from "../../account/connection.ts";
+import { agentsSignIn, usesCloud } from "../../account/connection.ts";
 import { cloudMcpUrl } from "../../account/service.ts";
 import { mcpLinks } from "../../agents/mcp-links.ts";
 import { lastingOwnerToken } from "../../device/config.ts";
@@ -13,6 +13,8 @@ export type McpSettingsData = {
   url: string;
   /** Agents sign in with the account. */
   cloud: boolean;
+  /** The plan is the account's, also where agents use this computer's token because there is no hosted planner. */
+  hasAccount: boolean;
   /** This computer's own endpoint, and the token that opens the whole plan. Null in web mode. */
   local: { url: string; token: string } | null;
   /** Those that the account let in; null without one. */
@@ -27,6 +29,7 @@ export async function mcpSettings(): Promise<McpSettingsData> {
   return {
     url: cloud ? cloudMcpUrl() : mcpUrl(),
     cloud,
+    hasAccount: await usesCloud(),
     local: here ? { url: mcpUrl(), token: lastingOwnerToken() } : null,
     agents: cloud ? await store.listConnectedAgents().catch(() => []) : null,
     links: here ? mcpLinks(mcpUrl(), cloud) : null,
