@@ -52,7 +52,7 @@ function Row({ label, checked, disabled, onToggle, folder, end, children }: Layo
         onChange={onToggle}
       />
       <div className="min-w-0 flex-1">
-        <div className="flex min-h-6 min-w-0 items-center gap-2">{children}</div>
+        <div className="flex min-h-6 min-w-0 items-center gap-2.5">{children}</div>
         <div className="truncate font-mono text-code text-mut2" title={folder}>
           {folder}
         </div>

@@ -118,9 +118,7 @@ function piece({
 }: Record<string, string | undefined>) {
   if (code) {
     return (
-      <code className="rounded-mark bg-mark-tint px-1 py-px font-mono text-code max-md:break-all">
-        {code}
-      </code>
+      <code className="rounded-mark bg-mark-tint px-1 py-px font-mono text-code wrap-anywhere">{code}</code>
     );
   }
   if (bold) return <strong className="font-semibold text-fg2">{bold}</strong>;

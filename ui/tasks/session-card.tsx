@@ -110,9 +110,11 @@ function StatusLine(known: Known) {
   const { tone, text } = statusLine(known, new Date(useClock()), t);
   const isAsked = useIsAsked(known.session.id);
   return (
-    <>
-      <Dot color={TONES[tone]} size={7} />
+    <span className="flex min-w-0 flex-1 gap-2">
+      <span className="flex h-lh items-center">
+        <Dot color={TONES[tone]} size={7} />
+      </span>
       <span className={cx("min-w-0 flex-1", isAsked ? "truncate" : "wrap-break-word")}>{text}</span>
-    </>
+    </span>
   );
 }

@@ -113,11 +113,13 @@ export function MonthView({ data, initialKey }: MonthProps) {
           icon="calendar"
           title={t("Calendar")}
           phoneSubtitleOnly
-          subtitleRoom="sm:basis-26"
+          subtitleRoom="sm:basis-16 sm:@min-[528px]/view:basis-27"
           subtitle={
             <>
-              <span className="max-sm:hidden">{month.title}</span>
-              <span className="sm:hidden">{t.date(parseLocal(`${month.month}-01`), "MMM yyyy")}</span>
+              <span className="max-sm:hidden @max-[528px]/view:hidden">{month.title}</span>
+              <span className="hidden max-sm:inline @max-[528px]/view:inline">
+                {t.date(parseLocal(`${month.month}-01`), "MMM yyyy")}
+              </span>
             </>
           }
         >

@@ -92,7 +92,7 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
         )}
       </ViewHeader>
       {isEmpty ? (
-        <div className="empty-list px-inset text-center">
+        <div className="empty-list">
           <p>{t("No areas yet")}</p>
           <p className="max-w-90 text-mut2">
             {t(

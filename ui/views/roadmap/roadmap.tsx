@@ -107,7 +107,7 @@ export function Roadmap({ data, linked, initialKey }: RoadmapProps) {
           </div>
         </>
       ) : (
-        <div className="empty-list px-inset text-center">
+        <div className="empty-list">
           <p>{t("No projects yet")}</p>
           <p className="text-mut2">{t("Projects and their target dates show up here once you add one.")}</p>
         </div>

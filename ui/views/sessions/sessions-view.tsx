@@ -120,7 +120,7 @@ export function SessionsView({ data }: { data: Packed<SessionsData> }) {
             );
           })}
           {groups.length + others.length === 0 && !isLooking && (
-            <div className="empty-list px-inset text-center">
+            <div className="empty-list">
               <p>{t("No sessions yet")}</p>
               <p className="max-w-120 text-mut2">
                 {t(

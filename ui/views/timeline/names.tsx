@@ -64,7 +64,7 @@ export const GroupName = memo(function GroupName({ row, onFold }: GroupProps) {
   const t = useTranslation();
   if (row.kind === "cap") {
     return (
-      <div className={cx(NAME, "pl-5 group-data-tight/rows:pl-3")} style={placeOfRow(row)}>
+      <div className={cx(NAME, "pl-inset")} style={placeOfRow(row)}>
         <span className="text-fg2">{t("Your time")}</span>
         <span className="truncate text-caption text-mut2 group-data-tight/rows:hidden">
           {t("hours planned per day")}

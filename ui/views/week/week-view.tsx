@@ -108,11 +108,13 @@ export function WeekView({ data, initialKey }: WeekProps) {
           icon="calendar"
           title={t("Calendar")}
           phoneSubtitleOnly
-          subtitleRoom="sm:basis-40"
+          subtitleRoom="sm:basis-16 sm:@xl/view:basis-42"
           subtitle={
             <>
-              <span className="max-sm:hidden">{week.subtitle}</span>
-              <span className="sm:hidden">{t.date(parseLocal(focus), "MMM yyyy")}</span>
+              <span className="max-sm:hidden @max-xl/view:hidden">{week.subtitle}</span>
+              <span className="hidden max-sm:inline @max-xl/view:inline">
+                {t.date(parseLocal(focus), "MMM yyyy")}
+              </span>
             </>
           }
         >
