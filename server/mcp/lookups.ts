@@ -12,8 +12,11 @@ export async function resolveArea(text: string): Promise<Area> {
   const { found, several } = lookUp(areas, text, ({ key }) => key);
   if (found) return found;
   if (several.length > 0) {
-    const names = several.map(({ name }) => name).join(", ");
-    refuse(`"${text}" matches several areas: ${names}. Be more specific.`);
+    const names = several.map(({ name }) => name);
+    if (new Set(names).size < names.length) {
+      refuse(`"${text}" matches several areas: ${listed(several)}. Use the id.`);
+    }
+    refuse(`"${text}" matches several areas: ${names.join(", ")}. Be more specific.`);
   }
   refuse(`No area matches "${text}". Areas: ${listed(areas)}.`);
 }

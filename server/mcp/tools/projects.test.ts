@@ -39,7 +39,7 @@ test("a name means what is called so today, whatever ids and keys say", async ()
     [
       "delete_area",
       { area: "Engineering" },
-      '"Engineering" matches several areas: Engineering, Engineering. Be more specific.',
+      '"Engineering" matches several areas: Engineering (dev), Engineering (engineering). Use the id.',
     ],
   ]);
   expect(await call("delete_area", { area: "Dev" })).toMatch(/^Deleted area Dev\./);
