@@ -76,7 +76,7 @@ test("a conversation that Codex still has open is opened in no second terminal",
   expect(await resumeSession(id, null, true)).toMatchObject({ message: "Reopened in a new terminal" });
 });
 
-test("a conversation that Claude Code has in the background isn't taken from there", async () => {
+test("a conversation of Claude Code isn't taken from its background, but opens beside another terminal", async () => {
   const given = { pid: process.pid, startedAt: 1, sessionId: CONVERSATION, kind: "background" };
   computer.write("claude/sessions/1.json", given);
   const { id } = await newSession({ agent: "claude", status: "running", cliSessionId: CONVERSATION });
@@ -84,6 +84,13 @@ test("a conversation that Claude Code has in the background isn't taken from the
     ok: false,
     error:
       "Claude Code has this conversation in the background. Open it there with the command claude agents.",
+  });
+  // In a terminal it can be closed.
+  computer.write("claude/sessions/1.json", { ...given, kind: "interactive" });
+  expect(await resumeSession(id, null, true)).toMatchObject({
+    ok: true,
+    message:
+      "Reopened in a new terminal. If its earlier terminal is still open, go on there, or close it first.",
   });
 });
 

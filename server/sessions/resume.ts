@@ -119,13 +119,13 @@ const ONE_PLACE = "If its earlier terminal is still open, go on there, or close 
 async function mayBeOpen({ id, agent, cliSessionId }: Session): Promise<boolean> {
   if (!cliSessionId) return false;
   if (agent === "claude") {
-    const open = await openInClaude();
-    if (open?.some((one) => one.conversation === cliSessionId && one.isInBackground)) {
+    const open = (await openInClaude())?.filter(({ conversation }) => conversation === cliSessionId) ?? [];
+    if (open.some(({ isInBackground }) => isInBackground)) {
       refuse(
         "Claude Code has this conversation in the background. Open it there with the command claude agents.",
       );
     }
-    return false;
+    return open.length > 0;
   }
   const locks = codexLocks();
   if (locks?.get(cliSessionId)) {
