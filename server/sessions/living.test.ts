@@ -7,6 +7,7 @@ import { agentsComputer } from "./agents-computer.testing.ts";
 import { checkSessions } from "./health.ts";
 import { goesOnWithout } from "./living.ts";
 import { awaitConnection } from "./signals.ts";
+import { keepConversation } from "./telemetry.ts";
 
 const START = Date.parse("2026-03-05T10:00:00Z");
 const later = (seconds: number) => vi.setSystemTime(START + seconds * 1000);
@@ -100,8 +101,13 @@ test("Claude Code isn't taken to have ended while its program may go on under an
   later(400);
   await checkSessions();
   expect(await stateOf(session)).toEqual(["running", 11, "picked_up"]);
-  opens(21, "Another name", "idle", START + 2000, 2 ** 30);
+  // What it used names its conversation first.
+  await keepConversation(session.id, conversation(21));
   later(500);
+  await checkSessions();
+  expect(await stateOf(session)).toEqual(["running", 11, "picked_up"]);
+  opens(21, "Another name", "idle", START + 2000, 2 ** 30);
+  later(600);
   await checkSessions();
   expect(await stateOf(session)).toEqual(["closed", 11, "ended"]);
 });

@@ -16,7 +16,7 @@ import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
 import { holdsPermission } from "./asks.ts";
 import { mayAsk } from "./open-again.ts";
-import { attachedConversations, conversationsOf } from "./outside.ts";
+import { conversationsOf, knownConversations } from "./outside.ts";
 import {
   hasConnected,
   isBeingOpened,
@@ -129,7 +129,7 @@ async function ownIn(
     open.find(({ program }) => program === seen?.program);
   if (own) return own;
   const task = await store.getTask(taskId);
-  const known = await attachedConversations();
+  const known = await knownConversations();
   return open.find(
     ({ conversation, name }) =>
       !known.has(conversation) && (name.startsWith(`${task?.key} `) || name === seen?.name),
@@ -151,7 +151,8 @@ async function hasLeftClaude(
 ): Promise<boolean> {
   const start = momentOf(events.findLast(isStart)?.at ?? "");
   const { at: seenAt = Infinity } = programs.get(id) ?? {};
-  const known = await attachedConversations();
+  // What it used may name its new conversation before a hook does.
+  const known = await knownConversations(id);
   return !open.some(
     ({ conversation, startedAt, isInBackground }) =>
       !known.has(conversation) &&

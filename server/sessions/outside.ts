@@ -71,6 +71,11 @@ export async function attachedConversations(): Promise<Set<string>> {
   return new Set((await store.listSessions()).flatMap(conversationsOf));
 }
 
+/** The conversations of all sessions, or of all but one. */
+export async function knownConversations(but?: string): Promise<Set<string>> {
+  return new Set((await store.listSessions()).filter(({ id }) => id !== but).flatMap(conversationsOf));
+}
+
 /** The one that a session has, and those that it had before. */
 export const conversationsOf = ({ cliSessionId, usage }: Session): string[] => [
   ...(cliSessionId ? [cliSessionId] : []),
