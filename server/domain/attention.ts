@@ -119,6 +119,25 @@ export const isAttached = (events: readonly SessionEvent[]) =>
 
 const ENDS: readonly string[] = ["finished", "done", "closed", "ended"] satisfies EventKind[];
 
+/**
+ * Whether the session's agent works in a terminal that the planner opened, and so tells of its end. It also goes on there
+ * when the user has marked its work as finished.
+ */
+export function isInOwnTerminal(
+  { surface }: Pick<Session, "surface">,
+  events: readonly SessionEvent[],
+): boolean {
+  const last = events.findLast(
+    (event) =>
+      isRestart(event) ||
+      event.kind === "started" ||
+      event.kind === "attached" ||
+      (ENDS.includes(event.kind) && !endedByYou(event)),
+  );
+  if (last && isRestart(last)) return true;
+  return surface === "terminal" && (!last || (last.kind === "started" && !isFromOutside(last)));
+}
+
 /** Whether the session was resumed after its end, and hasn't ended since. */
 export const isOpenAgain = (events: readonly SessionEvent[]) =>
   events.findLast(({ kind }) => kind === "resumed" || ENDS.includes(kind))?.kind === "resumed";
@@ -140,6 +159,17 @@ export function isInTerminal(
 }
 
 // Sentences by which events are known again. Stored plans hold them: a reworded one is known beside the one before it.
+
+/** What is noted of a session that the user's own agent began. */
+export const STARTED_OUTSIDE = "Started outside Tavrenly";
+const OUTSIDE: readonly string[] = /* not translated */ [STARTED_OUTSIDE, "Started outside Ombrisk"];
+
+/** Whether the event tells of a conversation that the planner didn't begin. */
+export const isFromOutside = ({ kind, text }: Pick<SessionEvent, "kind" | "text">) =>
+  kind === "attached" || (kind === "started" && OUTSIDE.includes(text));
+
+/** Why a session ended whose task nobody needs any more. */
+export const TASK_CANCELED = "The task was canceled";
 
 /** The terminal is a new one for a session that still counts as running in another. */
 export const reopenedText = (isLive: boolean) =>

@@ -4,7 +4,7 @@ import { projectServers } from "../device/bindings.ts";
 import { deviceConfig } from "../device/config.ts";
 import { removeImageFiles, storeImage } from "../device/images.ts";
 import { AGENT_LABEL, agentOf, MCP_NAME, OLD_MCP_NAME } from "../domain/agents.ts";
-import { mcpProblemsOf, mcpProblemsText } from "../domain/attention.ts";
+import { mcpProblemsOf, mcpProblemsText, STARTED_OUTSIDE } from "../domain/attention.ts";
 import type { Agent, Session, StoredImage, Task } from "../domain/types.ts";
 import { MODE } from "../process/mode.ts";
 import { activeSession } from "../sessions/lifecycle.ts";
@@ -64,7 +64,7 @@ export async function startOutsideSession(task: Task, agent?: Agent): Promise<Se
     status: "running",
     ...(MODE === "desktop" && { folder: plannedFolder(task), deviceId: deviceConfig().deviceId }),
   });
-  await store.addSessionEvent(session.id, "started", "Started outside Tavrenly");
+  await store.addSessionEvent(session.id, "started", STARTED_OUTSIDE);
   return session;
 }
 

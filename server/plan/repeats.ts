@@ -29,9 +29,10 @@ export type TaskChange = TaskPatch | ((now: Task) => TaskPatch);
 export const saveTasks = (
   changes: ReadonlyMap<number, TaskChange>,
   subtasks: readonly Write[] = [],
-): Promise<{ done: number[]; next: Task[] }> =>
+): Promise<{ done: number[]; canceled: number[]; next: Task[] }> =>
   untilCurrent(async () => {
     const done: number[] = [];
+    const canceled: number[] = [];
     const next: TaskInput[] = [];
     const writes: Write[] = [];
     const tasks = await store.listTasks({ ids: [...changes.keys()] });
@@ -45,6 +46,7 @@ export const saveTasks = (
       const patch = wasDone ? { ...wanted, status: undefined } : wanted;
       const isFinished = patch.status === "done";
       if (isFinished) done.push(task.id);
+      if (patch.status === "canceled") canceled.push(task.id);
       const after = isFinished && nextOccurrence({ ...task, ...given(patch) }, subtasks);
       if (after) next.push(after);
       const seen = {
@@ -55,7 +57,7 @@ export const saveTasks = (
     }
     const created = next.map((task) => ["createTask", task] as const);
     const answers = await together(...writes, ...subtasks, ...created);
-    return { done, next: answers.slice(writes.length + subtasks.length) as Task[] };
+    return { done, canceled, next: answers.slice(writes.length + subtasks.length) as Task[] };
   });
 
 /** What a person and an agent may both be adding to. */

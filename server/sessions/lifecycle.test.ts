@@ -3,7 +3,13 @@ import { cutOffAgents } from "../account/cut-off.ts";
 import { deviceConfig, deviceFor, updateDevice } from "../device/config.ts";
 import { issueSessionToken, principalFor } from "../device/tokens.ts";
 import { sessionOf, taskOf } from "../domain/records.testing.ts";
-import type { LaunchRequest, LaunchStatus, SessionReport } from "../domain/types.ts";
+import type {
+  EventKind,
+  LaunchRequest,
+  LaunchStatus,
+  SessionReport,
+  SessionStatus,
+} from "../domain/types.ts";
 import type { SessionInput } from "../store/contract.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
@@ -11,9 +17,9 @@ import { db } from "../store/local/db.ts";
 import { agentsComputer } from "./agents-computer.testing.ts";
 import {
   activeSession,
-  afterTaskDone,
   changesProblemIn,
   changesViaIn,
+  changeTasks,
   closeCutOff,
   closeSession,
   finishTask,
@@ -30,22 +36,54 @@ afterEach(() => {
   vi.useRealTimers();
 });
 
-test("the sessions of a task end with it, those still at work on this computer go on", async () => {
-  const { id: taskId } = await store.createTask({ title: "Task", status: "done" });
-  const sessions: Omit<SessionInput, "taskId">[] = [
-    { agent: "claude", status: "finished" },
-    { agent: "codex", status: "running", surface: "cloud" },
-    { agent: "claude", status: "running" },
-    { agent: "codex", status: "closed" },
+test("the sessions of a task end with it, but for agents in terminals that the planner opened", async () => {
+  const outside = "started: Started outside Tavrenly";
+  const inApp = "resumed: Opened in the Claude app";
+  const cases: [
+    session: Partial<SessionInput>,
+    events: string,
+    done: SessionStatus,
+    canceled: SessionStatus,
+  ][] = [
+    [{ status: "finished" }, "started, finished", "done", "done"],
+    [{ status: "closed" }, "started, ended", "closed", "closed"],
+    [{ surface: "cloud" }, "started", "done", "closed"],
+    [{ surface: "desktop" }, "opened", "done", "closed"],
+    [{}, outside, "done", "closed"],
+    [{}, `started, ended, ${inApp}, picked_up`, "done", "closed"],
+    [{}, "", "running", "running"],
+    [{}, `started, ${inApp}`, "running", "running"],
+    [{}, "started, finished: You marked it finished, picked_up", "running", "running"],
+    [{}, `${outside}, ended, resumed: Reopened in a terminal`, "running", "running"],
+    [{ surface: "desktop" }, "opened, resumed: Reopened in a new terminal", "running", "running"],
   ];
-  const ids: string[] = [];
-  for (const session of sessions) ids.push((await store.createSession({ ...session, taskId })).id);
-  const tokens = ids.map((id) => issueSessionToken(id, taskId));
-  await afterTaskDone(taskId);
-  const ended = await Promise.all(ids.map((id) => store.getSession(id)));
-  expect(ended.map((session) => session?.status)).toEqual(["done", "done", "running", "closed"]);
-  expect(ended[1]?.finishedAt).toBe("2026-03-05T10:00:00");
-  expect(tokens.map((token) => principalFor(token) !== null)).toEqual([false, false, true, false]);
+  const expiresAt = new Date(Date.now() + 60_000).toISOString();
+  for (const status of ["done", "canceled"] as const) {
+    const { id: taskId } = await store.createTask({ title: "Task", status: "progress" });
+    const sessions = [];
+    for (const [input, told, done, canceled] of cases) {
+      const { id } = await store.createSession({ taskId, agent: "claude", status: "running", ...input });
+      for (const event of told.split(", ").filter(Boolean)) {
+        const [kind, text] = event.split(": ");
+        await store.addSessionEvent(id, kind as EventKind, text);
+      }
+      const question = { kind: "question", text: "Red?", expiresAt } as const;
+      const ask = input.status !== "closed" && (await store.createAsk({ ...question, sessionId: id }));
+      const end = status === "done" ? done : canceled;
+      sessions.push({ id, token: issueSessionToken(id, taskId), ask, told, end });
+    }
+    await changeTasks(new Map([[taskId, { status }]]));
+    for (const { id, token, ask, told, end } of sessions) {
+      const session = await store.getSession(id);
+      const goesOn = end === "running";
+      expect([told, session?.status, principalFor(token) !== null]).toEqual([told, end, goesOn]);
+      if (!ask) continue;
+      expect((await store.getAsk(ask.id))?.status).toBe(goesOn ? "pending" : "withdrawn");
+      const why = status === "done" ? "You marked it done" : "The task was canceled";
+      expect((await store.sessionEvents(id)).some(({ text }) => text === why)).toBe(!goesOn);
+    }
+    expect(await store.getTask(taskId)).toMatchObject({ status });
+  }
 });
 
 test("a hand-back is stored whole, or not at all", async () => {

@@ -3,7 +3,7 @@ import { isNobodyIn, planOwner } from "../account/scope.ts";
 import { takeDiff } from "../agents/diff.ts";
 import { deviceConfig, updateDevice } from "../device/config.ts";
 import { cutOffSessions } from "../device/tokens.ts";
-import { endedByYouText, isAttached } from "../domain/attention.ts";
+import { endedByYouText, isInOwnTerminal, TASK_CANCELED } from "../domain/attention.ts";
 import { nowStamp } from "../domain/dates.ts";
 import {
   ANSWERS_HEADING,
@@ -110,13 +110,16 @@ export async function closeCutOff(): Promise<void> {
   });
 }
 
-/** Saves changes of tasks, with what follows for those that become done. Answers the next ones of those that repeat. */
+/**
+ * Saves changes of tasks, with what follows for those that become done or canceled. Answers the next ones of those that
+ * repeat.
+ */
 export async function changeTasks(
   changes: ReadonlyMap<number, TaskChange>,
   subtasks?: readonly Write[],
 ): Promise<Task[]> {
-  const { done, next } = await saveTasks(changes, subtasks);
-  await Promise.all(done.map(endSessions));
+  const { done, canceled, next } = await saveTasks(changes, subtasks);
+  await Promise.all([...done.map((id) => endSessions(id)), ...canceled.map((id) => endSessions(id, true))]);
   return next;
 }
 
@@ -128,27 +131,30 @@ export async function addTasks(inputs: readonly TaskInput[]): Promise<Task[]> {
 }
 
 /** What follows once a task became done: it comes back if it repeats, and its sessions end. */
-export async function afterTaskDone(taskId: number): Promise<void> {
+async function afterTaskDone(taskId: number): Promise<void> {
   await repeatTask(taskId);
   await endSessions(taskId);
 }
 
-/** When the task is done. */
-async function endSessions(taskId: number): Promise<void> {
+/** When the task is done, or canceled. */
+async function endSessions(taskId: number, isCanceled = false): Promise<void> {
   const sessions = await store.listSessions({ taskId });
   const checked = sessions.filter(({ status }) => status === "finished");
   const live = sessions.filter(isLiveSession);
   const events = await store.sessionEventsFor(live.map(({ id }) => id));
-  // These don't hand their work back, so they would go on for ever.
-  const alone = live.filter(({ id, surface }) => surface === "cloud" || isAttached(events[id] ?? []));
-  const ended = [...checked, ...alone];
+  // Nothing tells of their end, so they would go on for ever.
+  const alone = live.filter((session) => !isInOwnTerminal(session, events[session.id] ?? []));
+  if (isCanceled) for (const { id } of alone) await closeSession(id, TASK_CANCELED);
+  const why = isCanceled ? TASK_CANCELED : "You marked it done";
+  const ended = isCanceled ? checked : [...checked, ...alone];
   await together(
-    ...ended.map(({ id }) => ["addSessionEvent", id, "done", "You marked it done"] as const),
+    ...ended.map(({ id }) => ["addSessionEvent", id, "done", why] as const),
     ...ended.map(
       ({ id, finishedAt }) =>
         ["updateSession", id, { status: "done", finishedAt: finishedAt ?? nowStamp() }] as const,
     ),
   );
+  for (const { id } of ended) await withdrawAsks(id);
   // Others had ended before without a hand-back.
   const over = sessions.filter((session) => !isLiveSession(session) || alone.includes(session));
   if (MODE === "desktop") cutOffSessions(over.map(({ id }) => id));

@@ -56,6 +56,11 @@ test("one sentence says how a session stands, and whether it needs the user", ()
     [{ reports: [report({ outcome: "blocked" })] }, "accent", "Claude Code got stuck at 08:00 · needs you"],
     [{ reports: [report({ outcome: "partial" })] }, "accent", "Claude Code handed back part of it"],
     [{ session: { status: "done" } }, "faint", "Claude Code finished, marked done"],
+    [
+      { session: { status: "done" }, events: [event("done", "The task was canceled")] },
+      "faint",
+      "Claude Code finished, task canceled",
+    ],
     [{ session: { status: "closed" } }, "dim", "Claude Code session closed before it finished"],
     [{ session: { status: "failed", note: "No terminal" } }, "danger", "Couldn't start: No terminal"],
     [{ session: { status: "failed" } }, "danger", "Couldn't start: unknown error"],

@@ -4,6 +4,7 @@ import {
   checkedIn,
   eventLine,
   needOf,
+  TASK_CANCELED,
   waitingInTerminal,
 } from "../../server/domain/attention.ts";
 import { fmtTime } from "../../server/domain/dates.ts";
@@ -51,8 +52,13 @@ export function statusLine(known: Known, now: Date, t: Translator): { tone: Tone
       const when = fmtTime(finishedAt ?? startedAt);
       return { tone: "accent", text: handBackSentence(agent, outcome, when, t) };
     }
-    case "done":
-      return { tone: "faint", text: t("{0} finished, marked done", [name]) };
+    case "done": {
+      const isCanceled = events.findLast(({ kind }) => kind === "done")?.text === TASK_CANCELED;
+      const text = isCanceled
+        ? t("{0} finished, task canceled", [name])
+        : t("{0} finished, marked done", [name]);
+      return { tone: "faint", text };
+    }
     case "closed":
       return { tone: "dim", text: t("{0} session closed before it finished", [name]) };
     default: {

@@ -3,7 +3,7 @@ import { usesCloud } from "../../account/connection.ts";
 import { runsHere } from "../../agents/this-device.ts";
 import { trustCheck } from "../../agents/trust.ts";
 import { deviceConfig } from "../../device/config.ts";
-import { awaitedSince, needOf } from "../../domain/attention.ts";
+import { awaitedSince, isFromOutside, needOf } from "../../domain/attention.ts";
 import { deviceOnline } from "../../domain/computers.ts";
 import { nowStamp, todayStr } from "../../domain/dates.ts";
 import { isLiveSession } from "../../domain/sessions.ts";
@@ -181,8 +181,6 @@ async function outsideSessions(): Promise<Pick<SessionsData, "others" | "isLooki
   return { others: outsideGroups([here, ...elsewhere], attached, projects), isLooking };
 }
 
-const STARTED_OUTSIDE = /* not translated */ ["Started outside Tavrenly", "Started outside Ombrisk"];
-
 /** What the open session shows beside its row; null when it is gone. */
 export async function sessionWork(sessionId: string): Promise<SessionWork | null> {
   const [session, events, reports, pending, requests] = await Promise.all([
@@ -195,9 +193,7 @@ export async function sessionWork(sessionId: string): Promise<SessionWork | null
   if (!session) return null;
   return {
     usage: session.usage,
-    isOutside: events.some(
-      ({ kind, text }) => kind === "attached" || (kind === "started" && STARTED_OUTSIDE.includes(text)),
-    ),
+    isOutside: events.some(isFromOutside),
     events,
     reports: reports.get(sessionId) ?? [],
     pending: pending.get(sessionId) ?? [],
