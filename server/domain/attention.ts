@@ -119,6 +119,10 @@ export const isAttached = (events: readonly SessionEvent[]) =>
 
 const ENDS: readonly string[] = ["finished", "done", "closed", "ended"] satisfies EventKind[];
 
+/** Whether the user closed the session, whose agent may go on. */
+export const wasClosedByUser = (events: readonly SessionEvent[]) =>
+  events.findLast(({ kind }) => ENDS.includes(kind))?.kind === "closed";
+
 /**
  * Whether the session's agent works in a terminal that the planner opened, and so tells of its end. It also goes on there
  * when the user has marked its work as finished.

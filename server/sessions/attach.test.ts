@@ -1,10 +1,12 @@
 import { beforeEach, expect, test, vi } from "vitest";
 import { agentFiles } from "../agents/agent-files.testing.ts";
 import { plannerActions as actions } from "../app/actions/index.ts";
+import { sessionsPage } from "../app/data/sessions-page.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
 import { checkSessions } from "./health.ts";
 import { attachedConversations } from "./outside.ts";
+import { noteEnded } from "./signals.ts";
 
 let files: ReturnType<typeof agentFiles>;
 beforeEach(() => {
@@ -50,6 +52,25 @@ test("a session begun outside goes on as one of a task, new or old, once", async
   const own = await store.createTask({ title: "Call", agent: "human" });
   expect(await refused({ taskId: own.id })).toContain("is marked as yours");
   expect(await store.listSessions()).toHaveLength(1);
+});
+
+test("a conversation is free for another task once the user has closed its session", async () => {
+  const going = conversation("going");
+  const { sessionId: wrong = "" } = await actions.attachSessionAction(going);
+  const list = async () => (await sessionsPage(null)).others.flatMap(({ sessions }) => sessions);
+  expect(await list()).toEqual([]);
+  await actions.closeSessionAction(wrong);
+  expect(await list()).toMatchObject([{ ref: "going" }]);
+
+  const { id: taskId } = await store.createTask({ title: "Shop" });
+  const { sessionId: right = "" } = await actions.attachSessionAction({ ...going, taskId });
+  expect(await store.getSession(right)).toMatchObject({ taskId, cliSessionId: "going", status: "running" });
+  // Resumed, it would take the conversation away.
+  expect((await store.getSession(wrong))?.cliSessionId).toBeNull();
+  expect(await list()).toEqual([]);
+  // Its agent has ended: the conversation stays with its task.
+  await noteEnded(right, right);
+  expect((await actions.attachSessionAction(going)).error).toBe("That session is attached to a task already");
 });
 
 test("an attached session waits when its conversation does, and ends with its task", async () => {

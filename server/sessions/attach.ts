@@ -32,6 +32,8 @@ async function attach(outside: OutsideSession): Promise<LaunchResult> {
   const agent = harnessAgent(found.harness);
   const goesOn = found.state !== "idle";
   const task = await taskFor(outside, found, goesOn);
+  // A closed session that had it before begins a new one when it is resumed.
+  const before = (await store.listSessions()).filter(({ cliSessionId }) => cliSessionId === conversation);
 
   // It counts as running only once its events say that the agent knows its task.
   const session = await store.createSession({
@@ -52,6 +54,7 @@ async function attach(outside: OutsideSession): Promise<LaunchResult> {
       goesOn ? { status: "running" } : { endedAt: toStamp(new Date(found.activeAt)) },
     ],
     ...(begins ? [["updateTask", task.id, { status: "progress" }] as const] : []),
+    ...before.map(({ id }) => ["updateSession", id, { cliSessionId: null }] as const),
   );
   lookSoon();
   return succeeded(session, `Attached to ${task.key}`);

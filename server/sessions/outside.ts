@@ -2,6 +2,7 @@ import { basename } from "node:path";
 import { type Conversation, recentConversations } from "../agents/recent-conversations.ts";
 import { inside, keyOf, withinReach } from "../device/folders.ts";
 import { repoIdentity } from "../device/repository.ts";
+import { wasClosedByUser } from "../domain/attention.ts";
 import { OTHER_SESSIONS_MAX } from "../domain/sessions.ts";
 import { oneLine } from "../domain/text.ts";
 import type { Harness, OtherSession, Project, Session } from "../domain/types.ts";
@@ -66,9 +67,16 @@ export async function restingConversations(since: number, now: number): Promise<
   );
 }
 
-/** The conversations for which the planner has a session. */
+/**
+ * The conversations for which the planner has a session. One that was only attached is free again once the user has
+ * closed that: it may have been the wrong task's.
+ */
 export async function attachedConversations(): Promise<Set<string>> {
-  return new Set((await store.listSessions()).flatMap(conversationsOf));
+  const [sessions, attached] = await Promise.all([store.listSessions(), store.attachedSessions()]);
+  const over = sessions.filter(({ id, status }) => status === "closed" && attached.includes(id));
+  const events = await store.sessionEventsFor(over.map(({ id }) => id));
+  const taken = sessions.filter(({ id }) => !wasClosedByUser(events[id] ?? []));
+  return new Set(taken.flatMap(conversationsOf));
 }
 
 /** The conversations of all sessions, or of all but one. */

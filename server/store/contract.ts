@@ -187,6 +187,7 @@ export type StoreFacade = {
   sessionEvents(sessionId: string): Promise<SessionEvent[]>;
   sessionEventsFor(sessionIds: string[]): Promise<Record<string, SessionEvent[]>>;
   doneTimes(): Promise<Map<string, string>>;
+  attachedSessions(): Promise<string[]>;
   createAsk(input: AskInput): Promise<SessionAsk>;
   getAsk(askId: string): Promise<SessionAsk | null>;
   listAsks(filter?: AskFilter): Promise<SessionAsk[]>;

@@ -82,6 +82,8 @@ onBothStores((_plan, inAccount) => {
       ]);
       expect(await store.sessionEventsFor([one, two])).toEqual({ [one]: events, [two]: [] });
       expect(await store.doneTimes()).toEqual(new Map([[one, "2026-03-06T09:30:00"]]));
+      await store.addSessionEvent(two, "attached");
+      expect(await store.attachedSessions()).toEqual([two]);
       await expect(store.addSessionEvent("0000000000000000", "started")).rejects.toThrow(/foreign key/i);
     });
   });

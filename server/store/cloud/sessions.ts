@@ -96,6 +96,15 @@ export const doneTimes: StoreFacade["doneTimes"] = async () => {
   return new Map(rows.map((row) => [String(row.session_id), String(row.at)]));
 };
 
+/** The ids of those that the user began elsewhere. */
+export const attachedSessions: StoreFacade["attachedSessions"] = async () => {
+  const cloud = await cloudClient();
+  const rows = await allPages(() =>
+    cloud.from("session_events").select("id, session_id").eq("kind", "attached").order("id"),
+  );
+  return rows.map((row) => String(row.session_id));
+};
+
 const ASK = Object.values(ASKS.columns).join();
 const MOST_ASKS = 200;
 

@@ -87,6 +87,12 @@ export function doneTimes(): Map<string, string> {
   return new Map(rows.map(({ id, at }) => [id, at]));
 }
 
+/** The ids of those that the user began elsewhere. */
+export const attachedSessions = (): string[] =>
+  db()
+    .all<{ id: string }>("SELECT session_id AS id FROM session_events WHERE kind = 'attached'")
+    .map(({ id }) => id);
+
 const askRows = rowsOf(ASKS, {
   deviceId: "NULL",
   remoteOk: "0",
