@@ -170,7 +170,8 @@ if (!isClaude) {
   await terminal.write("/exit");
   await setTimeout(2000);
 }
-await act("is resumed", app.actions.resumeSessionAction(painting));
+const elsewhere = isClaude ? "If its earlier terminal is still open" : "";
+await act("is resumed", app.actions.resumeSessionAction(painting), elsewhere);
 terminal = await Terminal.next();
 await check("shows what was said before", shows("Handed back."));
 await terminal.write("Scrub it.");
