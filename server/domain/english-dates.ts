@@ -39,7 +39,7 @@ parser.parsers.push({
 const WEEKDAYS = ["mon", "tue", "wed", "thu", "fri", "sat", "sun"];
 const DAY_NAME = "(?<day>mon|tues?|wed(?:nes)?|thu(?:rs)?|fri|sat(?:ur)?|sun)(?:day)?";
 const WEEKS_AWAY = "(?:next week|in (?<weeks>\\d{1,2}|two|three) weeks)";
-for (const words of [`${WEEKS_AWAY},? (?:on )?${DAY_NAME}`, `${DAY_NAME},? ${WEEKS_AWAY}`]) {
+for (const words of [`${WEEKS_AWAY},? (?:on )?${DAY_NAME}`, `${DAY_NAME}[.,]? ${WEEKS_AWAY}`]) {
   const pattern = new RegExp(`\\b${words}\\b`, "i");
   parser.parsers.push({
     pattern: () => pattern,
@@ -53,7 +53,9 @@ for (const words of [`${WEEKS_AWAY},? (?:on )?${DAY_NAME}`, `${DAY_NAME},? ${WEE
 
 const LONE_DAYS = [
   // "Pay rent by the 1st", but not "on the 2nd floor".
-  /(?<=^(?:the )?|\b(?:on|by|until|till|before) the )([1-9]|[12]\d|3[01])(?:st|nd|rd|th)(?=\s*(?:$|[_,.;:!?)])| at \d)/i,
+  /(?<=^(?:the )?|\b(?:(?:on|by|due) (?:the )?|(?:until|till|before) the ))([1-9]|[12]\d|3[01])(?:st|nd|rd|th)(?=\s*(?:$|[_,.;:!?)])| at \d)/i,
+  // Dentist 5th at 10
+  /(?<!\bthe )\b([1-9]|[12]\d|3[01])(?:st|nd|rd|th)(?=,? (?:at \d|\d\d?[:.]\d\d))/i,
   // After a weekday 9 is an hour, unless the hour follows. 25 never is.
   /\b(?:mon|tue|wed|thu|fri|sat|sun)(?:[a-z]*day)?\.?,? ([1-9]|[12]\d|3[01])(?:(?<=2[4-9]|3.)(?=\s*(?:$|[_,.;:!?)]))|(?=,? (?:at \d|\d\d?:\d)))/i,
 ];
@@ -71,7 +73,7 @@ for (const pattern of LONE_DAYS) {
   });
 }
 
-const DAY_OF_MONTH = `\\b(?:\\d{1,2}/\\d{1,2}|\\d{1,2} ${MONTH}[a-z]*\\.?|${MONTH}[a-z]*\\.? \\d{1,2}),? `;
+const DAY_OF_MONTH = `(?<![\\w:.])(?:\\d{1,2}/\\d{1,2}|\\d{1,2} ${MONTH}[a-z]*\\.?|${MONTH}[a-z]*\\.? \\d{1,2}),? `;
 
 // Alone 10-12 could be pages. After a day it can only be hours: "2 february 9-10" isn't the 9th.
 const HOURS = new RegExp(
@@ -91,6 +93,20 @@ parser.parsers.push({
   },
 });
 
+const DAY_WORD = "(?:mon|tue|wed|thu|fri|sat|sun|today|tomorrow)";
+
+// It reads "at 4 tomorrow". In "after 4 tomorrow" and "friday by 4" it would miss the hour. "Around 7" could be in
+// either half of the day.
+const BY = "(?:by|before|after|until|till|around|about)";
+const BY_HOUR = `\\b${BY} ([1-59]|1\\d|2[0-3])`;
+for (const words of [
+  `${BY_HOUR}(?=,? (?:on )?(?:this |next )?(?:${DAY_WORD}|tonight))`,
+  `(?<=\\b(?:${DAY_WORD}(?:[a-z]*day)?|tonight)[.,]? )${BY_HOUR}(?=\\s*(?:$|[_,.;:!?)](?!\\d))| (?:at|in|on|with|for|and|to) (?!\\d))`,
+]) {
+  const pattern = new RegExp(words, "i");
+  parser.parsers.push({ pattern: () => pattern, extract: (_, [, hour]) => ({ hour: Number(hour) }) });
+}
+
 // With full stops the day comes first, whatever the parser makes of 5/6. 5.4.27 is a version.
 const DOTTED = [
   /(?<![\d.])(\d{1,2})\.(0?[1-9]|1[0-2])\.(\d{4})(?!\d)/,
@@ -107,11 +123,13 @@ for (const pattern of DOTTED) {
   });
 }
 // Who says "at 3" means the afternoon. Who means the night says so, or writes 3:00.
+const AT_ONE_TO_FIVE = new RegExp(`^(?:at|from|${BY}) [1-5](?![:.\\d])\\b`, "i");
 parser.refiners.unshift({
   refine(_, results) {
     for (const { text, start } of results) {
       const hour = start.get("hour") ?? 0;
-      if (/^(?:at|from) [1-5](?![:.\d])\b/i.test(text) && hour < 6 && !start.isCertain("meridiem")) {
+      const isOpen = start.isCertain("hour") && !start.isCertain("meridiem");
+      if (AT_ONE_TO_FIVE.test(text) && hour < 6 && isOpen) {
         start.assign("hour", hour + 12);
       }
     }
@@ -171,8 +189,6 @@ parser.parsers.push({
 /** Reads time zones too. */
 const zonedParser = new Chrono({ parsers: parser.parsers, refiners: withZones });
 
-const DAY_WORD = "(?:mon|tue|wed|thu|fri|sat|sun|today|tomorrow)";
-
 /** What the parser takes for a date, or lets spoil the date beside it. */
 const MISREAD = new RegExp(
   [
@@ -183,7 +199,7 @@ const MISREAD = new RegExp(
     "24/7",
     // 14 february 20 people, friday 20 people
     `(?<=${DAY_OF_MONTH}(?:\\d{4},? )?)\\d{1,2}(?![\\w:.-]| ?[ap]m)`,
-    "(?<=(?:day|tomorrow|mon|tue|wed|thu|fri|sat|sun) )\\d+(?= (?:people|os[óo]b|szt|\\p{L}+ów(?!\\p{L})))",
+    "(?<=(?:day|tomorrow|mon|tue|wed|thu|fri|sat|sun)\\.? )\\d+(?= (?:people|os[óo]b|szt|\\p{L}+ów(?!\\p{L})))",
     "\\b\\d+ a (?=\\d)", // między 10 a 12
     // fix issue 12 tomorrow, but at 12 tomorrow
     `(?<=\\p{L} )(?<!(?:at|from|to|by|before|after|until|till|around|about|and|for|on|${MONTH}[a-z]*) )\\d\\d(?= (?:on )?${DAY_WORD})`,
@@ -200,8 +216,16 @@ const MISREAD = new RegExp(
   "giu",
 );
 
-/** Of "12 march 17.30" it takes the 17 for a year. */
-const MONTHS_TIME = new RegExp(`(?<=${DAY_OF_MONTH})(?:[01]?\\d|2[0-3])\\.[0-5]\\d(?!\\.?\\d)`, "gi");
+/** Of "at 10 march 20" it takes the 10th. */
+const HOUR_THEN_MONTH = new RegExp(`(?<=\\bat (?:1?\\d|2[0-3])) (?=${MONTH}[a-z]* \\d\\d?(?![\\d:.]))`, "gi");
+/** In "8 mon" it reads eight months. */
+const HOUR_THEN_MONDAY = /(?<=\d)(?<!\b(?:in|within|for|next|last|past) \d+) (?=mon\b)/gi;
+
+/** Of "12 march 17.30" it takes the 17 for a year, of "17.30 march 12" the 30 for a day. */
+const MONTHS_TIME = new RegExp(
+  `(?:(?<=${DAY_OF_MONTH})|(?<![\\d.:])(?=\\d+\\.\\d\\d ${MONTH}[a-z]* \\d))(?:[01]?\\d|2[0-3])\\.[0-5]\\d(?!\\.?\\d)`,
+  "gi",
+);
 
 const PAST = /^(?:last|past)\b/i;
 /** To the parser these are some day within them. */
@@ -214,7 +238,10 @@ const COUNTED_FROM = /\b(?:in|within|next|later|from|(?:after|before)(?=\s))\b|\
  */
 export function datesIn(text: string, now: Date, mayNameZones = false): FoundDate[] {
   const readable = text
+    .replace(/\b(tue|wed)s\b/gi, "$1.")
+    .replace(HOUR_THEN_MONTH, ",")
     .replace(MISREAD, (misread) => "_".repeat(misread.length))
+    .replace(HOUR_THEN_MONDAY, ",")
     .replace(MONTHS_TIME, (time) => time.replace(".", ":"))
     .replace(/(?<=\d)–(?=\d)/g, "-");
   const read = (from: Date, forwardDate = true) =>

@@ -140,7 +140,7 @@ const LONE_MONTH = new RegExp(`^${MONTH}[a-z]*$`, "i");
 const LEAD_IN = new RegExp(
   `^(?:${[
     "(?:by|due|for|from|to|until|till|before|@) (?!the )",
-    "(?:by|on|until|till|before) the (?:end|\\d)",
+    "(?:by|due|on|until|till|before) the (?:end|\\d)",
     `${OVER_THE} weekend`,
     "(?:dnia|w dniu|do|na|od|po|przed|około|ok\\.|koło|termin) \\d",
     `on (?:\\d|${MONTH})`,
@@ -251,6 +251,11 @@ const NO_DATES: [behind: RegExp, words: RegExp][] = [
   [/(?<!\S)(?:z|ze|if|whether|czy) $/i, /./],
   [/(?<!\S)(?:o|about) $/i, /^\p{L}/u],
   [/(?<!\S)(?:nr\.?|no\.|numer|number) $/i, /^\d/],
+  // Faktura VAT 3/12/2026. English has "pay invoice 3/12".
+  [
+    /(?<!\p{L})(?:fv|faktur\p{L}*|proform\p{L}*|korekt\p{L}*|rachun\p{L}*|um[oó]w(?:[aąeęy]|ie)|zam[oó]wieni\p{L}*|zleceni\p{L}*|ofert\p{L}*)(?: vat| fv)? $/iu,
+    /^\d+\/\d/,
+  ],
   // ul. 3 Maja 12, ul. Długa 5/7
   [/(?<!\p{L})(?:(?:ul|al|pl|os)\.|ulic\p{L}+) (?:\p{L}+ ){0,3}$/iu, /^\d+(?: \p{L}+|\/\d+)$/u],
   [/^\s*(?:plan|zaplanować) $/i, /week|tydzień/i],

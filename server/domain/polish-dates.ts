@@ -54,7 +54,7 @@ const MONTHS = wordsFor({
 const SHORT_MONTHS = wordsFor({
   january: "sty",
   february: "lut",
-  march: "mar",
+  mar: "mar",
   april: "kwi",
   june: "cze",
   july: "lip",
@@ -79,16 +79,13 @@ const MONTHS_AFTER_IN = wordsFor({
   november: "listopadzie",
   december: "grudniu",
 });
-const LONE_WORDS: Words = {
-  ...wordsFor({
-    "in 2 days": "pojutrze",
-    today: "dzisiaj dziś",
-    tomorrow: "jutro jutra",
-    yesterday: "wczoraj",
-  }),
-  ...WEEKDAYS,
-  ...MONTHS,
-};
+const NEAR_DAYS = wordsFor({
+  "in 2 days": "pojutrze",
+  today: "dzisiaj dziś",
+  tomorrow: "jutro jutra",
+  yesterday: "wczoraj",
+});
+const LONE_WORDS: Words = { ...NEAR_DAYS, ...WEEKDAYS, ...MONTHS };
 const POLISH_DATE_WORDS: Words = { ...LONE_WORDS, ...GUARDED_WEEKDAYS, ...SHORT_MONTHS, ...MONTHS_AFTER_IN };
 
 const UNITS = wordsFor({
@@ -137,20 +134,39 @@ const WEEKDAY = `(?:we? )?(?:${anyOf(WEEKDAYS, GUARDED_WEEKDAYS)})\\.?`;
 const MONTH = `(?:${anyOf(MONTHS, SHORT_MONTHS)})(?<! sie(?= \\p{L}{3}))(?<! lip(?= (?:balm|gloss|stick)))`;
 const YEAR_END = " ?r(?:\\.|oku)?";
 
+/** Of the day. */
+const HALF = `(?:po |w |nad )?(?:${anyOf(HALVES)})(?:(?<=poł|pol|wiecz)\\.)?`;
+
 const TIME = "\\d{1,2}(?:[:.,]\\d{2})?";
-const AT_HOUR = "(?:(?:od?|(?:o )?godz\\.?) ?\\d|(?:na )?\\d{1,2}(?:[:.]\\d|[-–]\\d{1,2}(?![-.]?\\d)))";
+const HOUR = "(?:1?\\d|2[0-3])(?!\\d)";
+/** 17-tej, 17-tą, 9ej */
+const NTH_HOUR = "-?(?:(?:t|st|sz|gi|ci)?ej|t[ąa])";
+/** What leads to an hour: do 12, ok. 19. A table "na 4" is for four, "po 1 rano" a dose. */
+const BY = `(?:do|od|po(?! [12] rano)|przed|oko[łl]o|ko[łl]o|ok\\.?|na(?!(?: [1-5]|(?<=stolik na) \\d)(?![\\d-]| ${HALF})))`;
+/** The number counts nothing: "na 19", "na 19 u Ani" and "po 16 zadzwonić", but not "na 12 osób". */
+const ALONE =
+  "(?=\\s*(?:$|[_,.;:!?)](?!\\d))| (?:u|ze?|we?|na|do|i|oraz|przy|dla) (?!\\d)| \\p{L}+(?<!ę)ć(?!\\p{L}))";
+const AT_HOUR = `(?:(?:od?|(?:o )?godz\\.?) ?\\d|(?:na )?\\d{1,2}(?:[:.]\\d|[-–]\\d{1,2}(?![-.]?\\d))|${BY} godz|${BY} ${HOUR}(?:${NTH_HOUR})?${ALONE}|(?:${BY} )?${HOUR}(?:${NTH_HOUR})? ${HALF})`;
 const DAY = "\\d{1,2}\\.(?:0[1-9]|1[0-2])";
 /** Beside a weekday 18.05 and 18.10 are rather hours. */
 const SURE_DAY = `(?!(?:1?\\d|2[0-3])\\.(?:05|10))${DAY}`;
 /** 15-go, 5-ego */
 const NTH = "-?(?:e|te)?go";
-/** Of the day. */
-const HALF = `(?:po |w |nad )?(?:${anyOf(HALVES)})(?:(?<=poł|pol|wiecz)\\.)?`;
+
+const DAY_WORD = `(?:${anyOf(NEAR_DAYS, WEEKDAYS, GUARDED_WEEKDAYS)}|weekend)`;
+const ON_DAY = `(?:we? (?:(?:ten|t[ęeąa]|(?:ka[żz]d|najbli[żz]sz|przysz[łl]|nast[ęe]pn)\\p{L}+) )?)?${DAY_WORD}(?!\\p{L})`;
+/** "Od piątku do 12" and "z piątku na 12" lead to another day. */
+const AFTER_DAY = `(?<=(?<!\\d|(?<!\\p{L})(?:od|z) )(?:${DAY_WORD}|\\d{1,2} ${MONTH}|${DAY})\\.?,? )`;
 
 type Said = Record<string, string | undefined>;
 
 /** Polish phrases and how English says them. Of two that fit the first is taken. */
 const PHRASES: [polish: string, english: (phrase: string, said: Said) => string][] = [
+  // A measure like px, no Friday: set it to 12 pt, czcionka 12 pt.
+  [
+    "(?:(?:na|do|od) )?\\d+ pt(?<=(?:(?<!\\p{L})(?:to|from|at|use|buy)|(?:font|size|heading|czcion|rozmiar).*) \\d+ pt)",
+    (phrase) => phrase.replace(/pt$/, "px"),
+  ],
   [
     `za (?:(?<figures>\\d+) ?|(?<count>${anyOf(COUNTS)}) )(?<unit>${anyOf(UNITS)})(?:(?<=min|godz|tyg|tydz|mies)\\.)?`,
     (_, { figures, count, unit }) => `in ${figures ?? inEnglish(count, COUNTS)} ${inEnglish(unit, UNITS)}`,
@@ -177,7 +193,7 @@ const PHRASES: [polish: string, english: (phrase: string, said: Said) => string]
     (phrase) => phrase.slice(3).replace(/\p{L}+/gu, (word) => (word === "do" ? "to" : inEnglish(word))),
   ],
   [
-    `od (?<from>${TIME}) do (?<to>${TIME})(?:(?<=[:.]\\d\\d)|(?! \\p{L})|(?= (?:we? )?${DATE_WORD}))`,
+    `od (?<from>${TIME})(?:${NTH_HOUR})? do (?<to>${TIME})(?:${NTH_HOUR})?(?:(?<=[:.]\\d\\d)|(?! \\p{L})|(?= (?:we? )?${DATE_WORD}))`,
     (_, { from = "", to = "" }) => `from ${clock(from)} to ${clock(to)}`,
   ],
 
@@ -213,9 +229,17 @@ const PHRASES: [polish: string, english: (phrase: string, said: Said) => string]
   [`ko(?:niec|[ńn]ca) ${DATE_WORD}`, (phrase) => `end of ${lastWord(phrase)}`],
 
   [
-    `(?:(?<earlier>${HALF}) )?(?:o (?:godzinie )?|(?:o )?godz(?:\\. ?| ))(?<time>${TIME})(?: (?<half>${HALF}))?(?! ?zł| \\p{L}+[ae]ch(?!\\p{L}))`,
+    `(?:(?<earlier>${HALF}) )?(?:o (?:godzinie )?|(?:o )?godz(?:\\. ?| )|${BY} godzin\\p{L}+ )(?!2[4-9]|[3-9]\\d)(?<time>${TIME})(?:${NTH_HOUR})?(?: (?<half>${HALF}))?(?! ?zł| \\p{L}+[ae]ch(?!\\p{L}))`,
     (_, { earlier = "", time = "", half = earlier }) => `at ${clock(time)}${half && halfOf(time, half)}`,
   ],
+  // na 7 rano, jutro 7 rano
+  [
+    `(?:${BY} |${AFTER_DAY})(?<hour>${HOUR})(?:${NTH_HOUR})? (?<ofDay>${HALF})`,
+    (_, { hour = "", ofDay = "" }) => `at ${hour}${halfOf(hour, ofDay)}`,
+  ],
+  [`${BY} ${HOUR}(?:${NTH_HOUR})?(?=,? ${ON_DAY})`, atHour],
+  // jutro na 19, po 17-tej
+  [`(?:${AFTER_DAY}${BY} ${HOUR}|${BY} ${HOUR}${NTH_HOUR})${ALONE}`, atHour],
 ];
 
 const POLISH_PHRASE = new RegExp(
@@ -281,6 +305,10 @@ function monthFirst(phrase: string): string {
 
 function lastWord(phrase: string): string {
   return inEnglish(/\p{L}+$/u.exec(phrase)![0]);
+}
+
+function atHour(phrase: string): string {
+  return `at ${/\d+/.exec(phrase)![0]}`;
 }
 
 const clock = (time: string) => time.replace(/[.,]/, ":");
