@@ -54,8 +54,9 @@ for (const words of [`${WEEKS_AWAY},? (?:on )?${DAY_NAME}`, `${DAY_NAME}[.,]? ${
 const LONE_DAYS = [
   // "Pay rent by the 1st", but not "on the 2nd floor".
   /(?<=^(?:the )?|\b(?:(?:on|by|due) (?:the )?|(?:until|till|before) the ))([1-9]|[12]\d|3[01])(?:st|nd|rd|th)(?=\s*(?:$|[_,.;:!?)])| at \d)/i,
-  // Dentist 5th at 10
-  /(?<!\bthe )\b([1-9]|[12]\d|3[01])(?:st|nd|rd|th)(?=,? (?:at \d|\d\d?[:.]\d\d))/i,
+  // Dentist the 5th at 10, dentist fri 13th
+  /\b(?:the )?([1-9]|[12]\d|3[01])(?:st|nd|rd|th)(?=,? (?:at \d|\d\d?(?:[:.]\d\d| ?[ap]m)))/i,
+  /\b(?:on )?(?:mon|tue|wed|thu|fri|sat|sun)(?:[a-z]*day|rs|r)?[.,]? (?:the )?([1-9]|[12]\d|3[01])(?:st|nd|rd|th)(?=\s*(?:$|[_,.;:!?)])|,? (?:at|with|in|for|\d\d?(?:[:.]\d\d| ?[ap]m)))/i,
   // After a weekday 9 is an hour, unless the hour follows. 25 never is.
   /\b(?:mon|tue|wed|thu|fri|sat|sun)(?:[a-z]*day)?\.?,? ([1-9]|[12]\d|3[01])(?:(?<=2[4-9]|3.)(?=\s*(?:$|[_,.;:!?)]))|(?=,? (?:at \d|\d\d?:\d)))/i,
 ];
@@ -98,10 +99,12 @@ const DAY_WORD = "(?:mon|tue|wed|thu|fri|sat|sun|today|tomorrow)";
 // It reads "at 4 tomorrow". In "after 4 tomorrow" and "friday by 4" it would miss the hour. "Around 7" could be in
 // either half of the day.
 const BY = "(?:by|before|after|until|till|around|about)";
-const BY_HOUR = `\\b${BY} ([1-59]|1\\d|2[0-3])`;
+/** The number counts nothing that follows. */
+const ALONE = "(?=\\s*(?:$|[_,.;:!?)](?!\\d))| (?:at|in|on|with|for|and|to) (?!\\d))";
+const BY_HOUR = `(?:\\b${BY}|@) ([1-59]|1\\d|2[0-3])`;
 for (const words of [
   `${BY_HOUR}(?=,? (?:on )?(?:this |next )?(?:${DAY_WORD}|tonight))`,
-  `(?<=\\b(?:${DAY_WORD}(?:[a-z]*day)?|tonight)[.,]? )${BY_HOUR}(?=\\s*(?:$|[_,.;:!?)](?!\\d))| (?:at|in|on|with|for|and|to) (?!\\d))`,
+  `(?<=\\b(?:${DAY_WORD}(?:[a-z]*day)?|tonight)[.,]? )${BY_HOUR}${ALONE}`,
 ]) {
   const pattern = new RegExp(words, "i");
   parser.parsers.push({ pattern: () => pattern, extract: (_, [, hour]) => ({ hour: Number(hour) }) });
@@ -123,7 +126,7 @@ for (const pattern of DOTTED) {
   });
 }
 // Who says "at 3" means the afternoon. Who means the night says so, or writes 3:00.
-const AT_ONE_TO_FIVE = new RegExp(`^(?:at|from|${BY}) [1-5](?![:.\\d])\\b`, "i");
+const AT_ONE_TO_FIVE = new RegExp(`^(?:at|from|@|${BY}) [1-5](?![:.\\d])\\b`, "i");
 parser.refiners.unshift({
   refine(_, results) {
     for (const { text, start } of results) {
@@ -201,6 +204,7 @@ const MISREAD = new RegExp(
     `(?<=${DAY_OF_MONTH}(?:\\d{4},? )?)\\d{1,2}(?![\\w:.-]| ?[ap]m)`,
     "(?<=(?:day|tomorrow|mon|tue|wed|thu|fri|sat|sun)\\.? )\\d+(?= (?:people|os[óo]b|szt|\\p{L}+ów(?!\\p{L})))",
     "\\b\\d+ a (?=\\d)", // między 10 a 12
+    `\\bbetween \\d+ and \\d+\\b(?! ?[ap]m|:| ${MONTH})`,
     // fix issue 12 tomorrow, but at 12 tomorrow
     `(?<=\\p{L} )(?<!(?:at|from|to|by|before|after|until|till|around|about|and|for|on|${MONTH}[a-z]*) )\\d\\d(?= (?:on )?${DAY_WORD})`,
     // release 3.12 on monday
@@ -210,12 +214,17 @@ const MISREAD = new RegExp(
     "\\b(?:at|from) \\d+(?: to \\d+)? (?=(?!\\w+day)[a-z]{2,}[^\\Wius]s\\b)", // look at 3 offers
     `(?<!\\b(?:day|week|month|year)s? )\\bfrom(?= \\d+ (?:to \\d+ )?${MONTH})`, // a month, no hour
     "\\b[a-z]+['’]s\\b", // today's notes
-    "\\b(?:morning|afternoon|evening|night|\\d+-\\d+)(?= (?:mon|tue|wed|thu|fri|sat|sun|today|tomorrow))", // movie night friday
+    "\\b(?:morning|afternoon|evening|night|(?<!\\bat )\\d+-\\d+)(?= (?:mon|tue|wed|thu|fri|sat|sun|today|tomorrow))", // movie night friday
     "(?![a-z])\\p{L}", // według, which begins with "wed"
   ].join("|"),
   "giu",
 );
 
+/** between 2 and 4pm, between 8 and 12 tomorrow, friday between 8 and 12 */
+const BETWEEN_HOURS = new RegExp(
+  `(?<=\\bbetween \\d\\d?(?::\\d\\d)?(?: ?[ap]m)? )and(?= \\d\\d?(?::\\d\\d| ?[ap]m\\b|,? (?:on )?(?:(?:this |next )?${DAY_WORD}|\\d\\d? ${MONTH}|\\d\\d?/\\d)))|(?<=\\b${DAY_WORD}(?:[a-z]*day)? between \\d\\d? )and(?= \\d\\d?${ALONE})`,
+  "gi",
+);
 /** Of "at 10 march 20" it takes the 10th. */
 const HOUR_THEN_MONTH = new RegExp(`(?<=\\bat (?:1?\\d|2[0-3])) (?=${MONTH}[a-z]* \\d\\d?(?![\\d:.]))`, "gi");
 /** In "8 mon" it reads eight months. */
@@ -239,6 +248,7 @@ const COUNTED_FROM = /\b(?:in|within|next|later|from|(?:after|before)(?=\s))\b|\
 export function datesIn(text: string, now: Date, mayNameZones = false): FoundDate[] {
   const readable = text
     .replace(/\b(tue|wed)s\b/gi, "$1.")
+    .replace(BETWEEN_HOURS, "to ")
     .replace(HOUR_THEN_MONTH, ",")
     .replace(MISREAD, (misread) => "_".repeat(misread.length))
     .replace(HOUR_THEN_MONDAY, ",")

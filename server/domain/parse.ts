@@ -144,7 +144,7 @@ const LEAD_IN = new RegExp(
     `${OVER_THE} weekend`,
     "(?:dnia|w dniu|do|na|od|po|przed|około|ok\\.|koło|termin) \\d",
     `on (?:\\d|${MONTH})`,
-    "(?:after|around|about) \\d",
+    "(?:after|around|about|between) \\d",
     "at (?:noon|mid)",
     `in ${MONTH}`,
     `(?:every|each) ${WEEKDAY}`,

@@ -229,17 +229,22 @@ const PHRASES: [polish: string, english: (phrase: string, said: Said) => string]
   [`ko(?:niec|[ńn]ca) ${DATE_WORD}`, (phrase) => `end of ${lastWord(phrase)}`],
 
   [
-    `(?:(?<earlier>${HALF}) )?(?:o (?:godzinie )?|(?:o )?godz(?:\\. ?| )|${BY} godzin\\p{L}+ )(?!2[4-9]|[3-9]\\d)(?<time>${TIME})(?:${NTH_HOUR})?(?: (?<half>${HALF}))?(?! ?zł| \\p{L}+[ae]ch(?!\\p{L}))`,
+    `(?:(?<earlier>${HALF}) )?(?:o |(?:[ow] )?godz(?:\\. ?| )|(?:[ow]|${BY}) godzin\\p{L}+ |(?=\\S+ \\d)(?<=${HALF} )${BY} (?=${HOUR}(?:${NTH_HOUR})?${ALONE}))(?!2[4-9]|[3-9]\\d)(?<time>${TIME})(?:${NTH_HOUR})?(?: (?<half>${HALF}))?(?! ?zł| \\p{L}+[ae]ch(?!\\p{L}))`,
     (_, { earlier = "", time = "", half = earlier }) => `at ${clock(time)}${half && halfOf(time, half)}`,
+  ],
+  // między 14:00 a 16:00, między 14 a 16 jutro, jutro między 14 a 16
+  [
+    `mi[ęe]dzy ${TIME} a ${TIME}(?:(?<=:\\d\\d)|(?=,? ${ON_DAY})|(?<=${AFTER_DAY}\\S+ \\S+ a \\S+)${ALONE})`,
+    (phrase) => `from ${phrase.match(/\d\S*/g)!.map(clock).join(" to ")}`,
   ],
   // na 7 rano, jutro 7 rano
   [
-    `(?:${BY} |${AFTER_DAY})(?<hour>${HOUR})(?:${NTH_HOUR})? (?<ofDay>${HALF})`,
+    `(?:${BY} |(?=\\d)${AFTER_DAY})(?<hour>${HOUR})(?:${NTH_HOUR})? (?<ofDay>${HALF})`,
     (_, { hour = "", ofDay = "" }) => `at ${hour}${halfOf(hour, ofDay)}`,
   ],
   [`${BY} ${HOUR}(?:${NTH_HOUR})?(?=,? ${ON_DAY})`, atHour],
   // jutro na 19, po 17-tej
-  [`(?:${AFTER_DAY}${BY} ${HOUR}|${BY} ${HOUR}${NTH_HOUR})${ALONE}`, atHour],
+  [`(?:(?=\\S+ \\d)${AFTER_DAY}${BY} ${HOUR}|${BY} ${HOUR}${NTH_HOUR})${ALONE}`, atHour],
 ];
 
 const POLISH_PHRASE = new RegExp(
