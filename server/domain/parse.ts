@@ -251,7 +251,7 @@ const NO_DATES: [behind: RegExp, words: RegExp][] = [
   [/(?<!\S)(?:z|ze|if|whether|czy) $/i, /./],
   [/(?<!\S)(?:o|about) $/i, /^\p{L}/u],
   [/(?<!\S)(?:nr\.?|no\.|numer|number) $/i, /^\d/],
-  // Faktura VAT 3/12/2026. English has "pay invoice 3/12".
+  // Faktura VAT 3/12/2026. In "pay invoice 3/12" it is the day to pay.
   [
     /(?<!\p{L})(?:fv|faktur\p{L}*|proform\p{L}*|korekt\p{L}*|rachun\p{L}*|um[oó]w(?:[aąeęy]|ie)|zam[oó]wieni\p{L}*|zleceni\p{L}*|ofert\p{L}*)(?: vat| fv)? $/iu,
     /^\d+\/\d/,
