@@ -126,13 +126,14 @@ for (const pattern of DOTTED) {
   });
 }
 // Who says "at 3" means the afternoon. Who means the night says so, or writes 3:00.
-const AT_ONE_TO_FIVE = new RegExp(`^(?:at|from|@|${BY}) [1-5](?![:.\\d])\\b`, "i");
+const AT_ONE_TO_FIVE = new RegExp(`^(?:at|from|between|@|${BY}) [1-5](?![:.\\d])\\b`, "i");
 parser.refiners.unshift({
-  refine(_, results) {
-    for (const { text, start } of results) {
+  refine({ text: line }, results) {
+    for (const { index, text, start } of results) {
       const hour = start.get("hour") ?? 0;
       const isOpen = start.isCertain("hour") && !start.isCertain("meridiem");
-      if (AT_ONE_TO_FIVE.test(text) && hour < 6 && isOpen) {
+      const lead = /\bbetween $/i.exec(line.slice(0, index))?.[0] ?? "";
+      if (AT_ONE_TO_FIVE.test(lead + text) && hour < 6 && isOpen) {
         start.assign("hour", hour + 12);
       }
     }

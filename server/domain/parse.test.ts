@@ -73,6 +73,7 @@ test("marks count after white space, and the last of several decides", () => {
     ["Warsztaty w piątek 2-4", { title: "Warsztaty", date: "2026-03-06T14:00", durationMin: 120 }],
     ["Lunch from 12 to 1", { title: "Lunch", durationMin: 60 }],
     ["Gas man between 2 and 4pm tomorrow", { title: "Gas man", date: "2026-03-05T14:00", durationMin: 120 }],
+    ["Gas man friday between 2 and 4", { title: "Gas man", date: "2026-03-06T14:00", durationMin: 120 }],
     ["Gas man friday between 8 and 12", { title: "Gas man", date: "2026-03-06T08:00", durationMin: 240 }],
     ["Kurier między 14 a 16 jutro", { title: "Kurier", date: "2026-03-05T14:00", durationMin: 120 }],
     ["Kurier jutro w godz. 14-16", { title: "Kurier", date: "2026-03-05T14:00", durationMin: 120 }],
