@@ -127,3 +127,19 @@ test("another project closes the open task, and the way back opens the one that 
   await page.goBack();
   await expect.poll(() => title.inputValue()).toBe("Music");
 });
+
+test("a project stays shown once all of it is done", async () => {
+  await app.actions.createTaskAction({ title: "Seeds", projectId: ids.Garden });
+  const page = await app.open("/roadmap");
+  const settings = page.getByRole("heading", { name: "Sessions · House" });
+  await settings.waitFor();
+  for (const id of [1, 2, 3]) await app.actions.updateTaskAction(id, { status: "done" });
+  await page.evaluate(() => window.dispatchEvent(new Event("tavrenly:poll-state")));
+  await page.getByRole("link", { name: /^House 3 of 3/ }).waitFor();
+  expect(await settings.count()).toBe(1);
+
+  await page.getByRole("link", { name: /^Garden 0 of 1/ }).click();
+  await settings.waitFor({ state: "detached" });
+  await page.goBack();
+  await settings.waitFor();
+});

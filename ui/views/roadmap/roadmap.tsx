@@ -1,8 +1,8 @@
 "use client";
 
 import Link from "next/link";
-import { useRouter } from "next/navigation";
-import { type ReactNode, useCallback, useMemo, useState } from "react";
+import { useRouter, useSearchParams } from "next/navigation";
+import { type ReactNode, useCallback, useEffect, useMemo, useState } from "react";
 import type { RoadmapData } from "../../../server/app/data/roadmap.ts";
 import { addDaysStr, parseLocal } from "../../../server/domain/dates.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
@@ -12,6 +12,7 @@ import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { useIsNarrow } from "../../shell/narrow.ts";
 import type { Packed } from "../../shell/packed.ts";
+import { showAddress } from "../../shell/refresh.ts";
 import { Button, Dot, Menu } from "../../shell/ui.tsx";
 import { usePacked } from "../../shell/use-packed.ts";
 import { useQuickAddProject } from "../../tasks/open.ts";
@@ -26,15 +27,10 @@ import { ProjectList } from "./project-list.tsx";
 import { SessionSettings } from "./session-settings.tsx";
 import { TaskOrder, TaskOrderHere } from "./task-order.tsx";
 
-type RoadmapProps = {
-  data: Packed<RoadmapData>;
-  /** The project that the address names. */
-  linked: string | null;
-  initialKey: string | null;
-};
+type RoadmapProps = { data: Packed<RoadmapData>; initialKey: string | null };
 
 /** All projects along three months, and what the selected one is made of. */
-export function Roadmap({ data, linked, initialKey }: RoadmapProps) {
+export function Roadmap({ data, initialKey }: RoadmapProps) {
   const t = useTranslation();
   const { from, days, stats, selectedId, items, waiting, terminal, ctx, ...page } = usePacked(data);
   const { areas, projects } = ctx;
@@ -47,12 +43,19 @@ export function Roadmap({ data, linked, initialKey }: RoadmapProps) {
   const selection = useSelectedTask(tasks, initialKey);
   const { opened, select, toggle } = selection;
   const open = useCallback(({ key }: Task) => select(key), [select]);
-  const [shown, show] = useState({ linked, selectedId });
-  // Without a link, another project may come up by itself while the user writes in the last one's task.
-  if (linked !== shown.linked) {
-    show({ linked, selectedId });
-    if (selectedId !== shown.selectedId) select(initialKey);
+  const linked = useSearchParams().get("p");
+  const [shownId, show] = useState(selectedId);
+  if (selectedId !== shownId) {
+    show(selectedId);
+    // What comes up in the place of a deleted project leaves the task alone in which the user may be writing.
+    if (!linked || linked === selectedId) select(initialKey);
   }
+  useEffect(() => {
+    if (linked || !selectedId) return;
+    // Without a link the next project would come up as soon as this one's last task is done. A page that has just been
+    // loaded goes first: the framework doesn't follow the address yet, and the way back would lead nowhere.
+    queueMicrotask(() => showAddress(roadmapOf(selectedId)));
+  }, [linked, selectedId]);
   const placements = useMemo(
     () => placeProjects(ctx, stats, { from, days, now }),
     [ctx, stats, from, days, now],

@@ -30,14 +30,12 @@ export default async function RoadmapPage({ searchParams }: { searchParams: Quer
   ]);
   const t = await getTranslation();
   const latest = latestSessions(sessions);
-  const linked = textOf(query.p);
-  const selected = selectedProject(projects, tasks, linked);
+  const selected = selectedProject(projects, tasks, textOf(query.p));
   const own = tasks.filter(({ projectId }) => projectId === selected?.id);
   const states = await taskStates(own, tasks, latest, edges, now, t);
   const items = selected ? roadmapItems(selected.id, tasks, edges, states, latest) : [];
   return (
     <Roadmap
-      linked={linked}
       initialKey={textOf(query.task)}
       data={pack<RoadmapData>({
         from: addDaysStr(toDateStr(mondayOf(now)), -14),
