@@ -169,6 +169,7 @@ export type StoreFacade = {
   createEvent(input: EventInput): Promise<number>;
   updateEvent(eventId: number, patch: EventPatch): Promise<void>;
   deleteEvent(eventId: number): Promise<void>;
+  /** Fails with `Outdated` where other days were marked meanwhile. */
   setEventDone(eventId: number, day: string, done: boolean): Promise<void>;
   occurrences(fromDay: string, toDay: string): Promise<EventOccurrence[]>;
   getSettings(): Promise<Settings>;

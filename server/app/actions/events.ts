@@ -11,6 +11,7 @@ import { EVENT_TITLE_MAX, expandOccurrences } from "../../domain/events.ts";
 import type { ActionResult } from "../../domain/types.ts";
 import type { EventInput } from "../../store/contract.ts";
 import { store } from "../../store/facade.ts";
+import { untilCurrent } from "../../store/outdated.ts";
 import { refreshAndAnswer, refuse } from "./guard.ts";
 import { createInPlace } from "./places.ts";
 
@@ -79,7 +80,9 @@ export async function deleteEventAction(eventId: number): Promise<ActionResult> 
 
 export async function setEventDoneAction(eventId: number, day: string, done: boolean): Promise<ActionResult> {
   if (!isDay(day)) return refuse("That isn't a day");
-  if (!(await store.getEvent(eventId))) return refuse("That activity is no longer in the calendar");
-  await store.setEventDone(eventId, day, done === true);
-  return refreshAndAnswer();
+  return untilCurrent(async () => {
+    if (!(await store.getEvent(eventId))) return refuse("That activity is no longer in the calendar");
+    await store.setEventDone(eventId, day, done === true);
+    return refreshAndAnswer();
+  });
 }

@@ -51,6 +51,6 @@ export const changes = {
   async updateArea(_shared, id, patch) {
     if (!isUuid(id)) return { steps: [] };
     const set = areaChange(id, patch, patch.name?.trim() ? await listAreas() : []);
-    return { steps: isEmpty(set) ? [] : [{ table: "areas", set, where: { id } }] };
+    return { steps: isEmpty(set) ? [] : [{ table: "areas", set, where: { id }, must: true }] };
   },
 } satisfies Partial<Changes>;

@@ -1,6 +1,5 @@
 import { doneDaysOf, expandOccurrences, withDoneDay } from "../../domain/events.ts";
 import type { StoreFacade } from "../contract.ts";
-import { untilCurrent } from "../outdated.ts";
 import { EVENTS, eventColumns, eventOf } from "../records/event.ts";
 import { type Columns, isEmpty } from "../records/table.ts";
 import { cloudClient, mustSucceed, recordOf, rowOf } from "./frame.ts";
@@ -28,14 +27,13 @@ export const deleteEvent: StoreFacade["deleteEvent"] = async (eventId) => {
   await mustSucceed(cloud.from("events").delete().eq("id", eventId));
 };
 
-export const setEventDone: StoreFacade["setEventDone"] = (eventId, day, done) =>
-  untilCurrent(async () => {
-    const cloud = await cloudClient();
-    const row = await rowOf(cloud.from("events").select("done_on").eq("id", eventId).maybeSingle());
-    if (!row) return;
-    const days = withDoneDay(doneDaysOf(row.done_on), day, done);
-    await replaceIn("events", eventId, row, { done_on: days });
-  });
+export const setEventDone: StoreFacade["setEventDone"] = async (eventId, day, done) => {
+  const cloud = await cloudClient();
+  const row = await rowOf(cloud.from("events").select("done_on").eq("id", eventId).maybeSingle());
+  if (!row) return;
+  const days = withDoneDay(doneDaysOf(row.done_on), day, done);
+  await replaceIn("events", eventId, row, { done_on: days });
+};
 
 export const occurrences: StoreFacade["occurrences"] = async (fromDay, toDay) =>
   expandOccurrences(await listEvents(), fromDay, toDay);
@@ -43,6 +41,6 @@ export const occurrences: StoreFacade["occurrences"] = async (fromDay, toDay) =>
 export const changes = {
   async updateEvent(_shared, id, patch) {
     const set = eventColumns(patch);
-    return { steps: isEmpty(set) ? [] : [{ table: "events", set, where: { id } }] };
+    return { steps: isEmpty(set) ? [] : [{ table: "events", set, where: { id }, must: true }] };
   },
 } satisfies Partial<Changes>;

@@ -10,6 +10,7 @@ import { asOneRequest } from "../../process/request.ts";
 import { inAccount } from "../both-stores.testing.ts";
 import type { SessionPatch } from "../contract.ts";
 import { store } from "../facade.ts";
+import { Outdated, untilCurrent } from "../outdated.ts";
 import { dataCopies, resetData, restoreCopy } from "../whole-plan/plan-in-use.ts";
 
 const account = inAccount();
@@ -62,12 +63,21 @@ test("a change goes by what others did right before it was saved", async () => {
   const day = { start: "2026-03-09T10:00", end: "2026-03-09T11:00" };
   const eventId = await store.createEvent({ title: "Swim", recurrence: "weekly", ...day });
   before("save_together", () => store.setEventDone(eventId, "2026-03-16", true));
-  await store.setEventDone(eventId, "2026-03-09", true);
+  await untilCurrent(() => store.setEventDone(eventId, "2026-03-09", true));
   expect((await store.getEvent(eventId))?.doneOn).toEqual(["2026-03-09", "2026-03-16"]);
 
-  const [id] = await fill(1);
+  const area = await store.createArea({ name: "Garden", color: "#123456" });
+  const project = await store.createProject({ name: "Pond", areaId: area.id });
+  const { id, subtasks } = await store.createTask({ title: "Sail", subtasks: ["Rope"] });
   before("save_together", () => resetData("empty"));
-  await expect(saveTasks(new Map([[id!, { title: "Sail" }]]))).rejects.toThrow("Task not found");
+  await expect(saveTasks(new Map([[id, { title: "Swim" }]]))).rejects.toThrow("Task not found");
+  const edits = {
+    subtask: () => store.setSubtaskDone(subtasks[0]!.id, true),
+    activity: () => store.updateEvent(eventId, { title: "Sail" }),
+    project: () => store.updateProject(project.id, { name: "Lake" }),
+    area: () => store.updateArea(area.id, { color: "#654321" }),
+  };
+  for (const [what, edit] of Object.entries(edits)) await expect(edit(), what).rejects.toThrow(Outdated);
 });
 
 test("a list is read again once what it shows has changed, whoever did it, and by whatever", async () => {

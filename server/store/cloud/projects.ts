@@ -63,7 +63,7 @@ export const changes = {
     checkComputer(patch.deviceId);
     return {
       steps: [
-        ...(isEmpty(set) ? [] : [{ table: "projects", set, where: { id } }]),
+        ...(isEmpty(set) ? [] : [{ table: "projects", set, where: { id }, must: true as const }]),
         ...(areaId ? [{ table: "tasks", set: { area_id: areaId }, where: { project_id: id } }] : []),
       ],
       here: () => keepFolder(patch.folder, projectFolder(id), (folder) => setProjectFolder(id, folder)),

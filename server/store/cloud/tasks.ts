@@ -126,7 +126,7 @@ export const changes = {
   },
 
   setSubtaskDone: async (_shared, id, done) => ({
-    steps: [{ table: "subtasks", set: { done }, where: { id } }],
+    steps: [{ table: "subtasks", set: { done }, where: { id }, must: true }],
   }),
 
   deleteSubtask: async (_shared, id) => ({ steps: [{ table: "subtasks", remove: { id } }] }),
