@@ -23,7 +23,10 @@ Object.assign(process.env, { NODE_ENV: dev ? "development" : "production", NEXT_
 const { default: next } = await import("next");
 
 const { promise: prepared, resolve: begin } = Promise.withResolvers<RequestListener>();
-const server = createServer(async (request, response) => {
+/** In bytes. The cookies of a sign-in carry its person's profile three times, and Google's can have 2000 letters. */
+const LONGEST_HEADERS = 32 * 1024;
+
+const server = createServer({ maxHeaderSize: LONGEST_HEADERS }, async (request, response) => {
   const handle = await prepared;
   // On this computer an answer is sent sooner than it is compressed. To a phone it isn't.
   if (!isHosted) delete request.headers["accept-encoding"];

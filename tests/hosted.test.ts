@@ -128,7 +128,10 @@ test("people and their agents see nothing of each other, however much they ask a
   expect(readdirSync(join(app.folder, "data"))).toEqual(["device.json"]);
 });
 
-test("a stranger's upload is refused before it has arrived, and long texts of those signed in are saved", async () => {
+test("a long profile gets in, a stranger's upload is refused before it has arrived, and long texts are saved", async () => {
+  const cookie = `profile=${"a".repeat(24_000)}`;
+  expect((await fetch(`${app.url}/login`, { headers: { cookie } })).status).toBe(200);
+
   const upload = request(new URL("/api/actions/createTaskAction", app.url), { method: "POST" });
   upload.write("[");
   const [refusal] = await once(upload, "response");
