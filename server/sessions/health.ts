@@ -18,7 +18,7 @@ import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
 import { passOnAnswers, withdrawLostHolds } from "./asks.ts";
 import { type Found, findCodexTurns, type Observation } from "./codex-turns.ts";
-import { closeCutOff } from "./lifecycle.ts";
+import { closeCutOff, endLeftOver } from "./lifecycle.ts";
 import { lookAtAgents } from "./living.ts";
 import { mayAsk, reopenedSessions } from "./open-again.ts";
 import { restingConversations } from "./outside.ts";
@@ -49,6 +49,7 @@ type Notice = { kind: EventKind; text: string };
 export async function checkSessions(): Promise<boolean> {
   if (MODE !== "desktop") return false;
   await closeCutOff();
+  await endLeftOver();
   const live = await store.listSessions({ status: LIVE_STATUSES });
   const here = live.filter(({ surface, deviceId }) => surface !== "cloud" && runsHere(deviceId));
   const sessions = [...here, ...(await reopenedSessions(live))];

@@ -15,6 +15,7 @@ import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
 import { db } from "../store/local/db.ts";
 import { agentsComputer } from "./agents-computer.testing.ts";
+import { checkSessions } from "./health.ts";
 import {
   activeSession,
   changesProblemIn,
@@ -84,6 +85,26 @@ test("the sessions of a task end with it, but for agents in terminals that the p
     }
     expect(await store.getTask(taskId)).toMatchObject({ status });
   }
+});
+
+test("a session that outlived its task ends once the planner has started again", async () => {
+  const left = [
+    ["done", "running", "done"],
+    ["canceled", "running", "closed"],
+    ["canceled", "finished", "done"],
+    ["progress", "running", "running"],
+    ["review", "finished", "finished"],
+  ] as const;
+  const ids: string[] = [];
+  for (const [status, before] of left) {
+    const { id: taskId } = await store.createTask({ title: "Task", status });
+    const session = await store.createSession({ taskId, agent: "codex", surface: "desktop", status: before });
+    ids.push(session.id);
+  }
+  updateDevice({ withoutAccount: true });
+  await checkSessions();
+  const now = await Promise.all(ids.map((id) => store.getSession(id)));
+  expect(now.map((session) => session?.status)).toEqual(left.map(([, , after]) => after));
 });
 
 test("a hand-back is stored whole, or not at all", async () => {

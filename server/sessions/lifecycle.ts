@@ -4,6 +4,7 @@ import { takeDiff } from "../agents/diff.ts";
 import { deviceConfig, updateDevice } from "../device/config.ts";
 import { cutOffSessions } from "../device/tokens.ts";
 import { endedByYouText, isInOwnTerminal, TASK_CANCELED } from "../domain/attention.ts";
+import { isOpenTask } from "../domain/counts.ts";
 import { nowStamp } from "../domain/dates.ts";
 import {
   ANSWERS_HEADING,
@@ -16,6 +17,7 @@ import { cut } from "../domain/text.ts";
 import type { LaunchRequest, Session, SessionReport, StoredImage, Task } from "../domain/types.ts";
 import { repeatTask, saveTasks, type TaskChange } from "../plan/repeats.ts";
 import { MODE } from "../process/mode.ts";
+import { processWide } from "../process/process-wide.ts";
 import type { ReportInput, TaskInput, Write } from "../store/contract.ts";
 import { store, together } from "../store/facade.ts";
 import { withdrawAsks } from "./asks.ts";
@@ -92,11 +94,16 @@ export async function closeSession(sessionId: string, why = "You closed the sess
   return true;
 }
 
+/** Whose plan is in use here; null when nobody's is. */
+async function planInUse(): Promise<string | null> {
+  const state = await authState();
+  return isNobodyIn(state) ? null : planOwner(state);
+}
+
 /** Closes the sessions of this plan whose agents lost their access while another one was in use here. */
 export async function closeCutOff(): Promise<void> {
   if (!deviceConfig().cutOff) return;
-  const state = await authState();
-  const plan = isNobodyIn(state) ? null : planOwner(state);
+  const plan = await planInUse();
   const ids = plan && deviceConfig().cutOff?.[plan];
   if (!ids) return;
   for (const id of ids) {
@@ -158,6 +165,20 @@ async function endSessions(taskId: number, isCanceled = false): Promise<void> {
   // Others had ended before without a hand-back.
   const over = sessions.filter((session) => !isLiveSession(session) || alone.includes(session));
   if (MODE === "desktop") cutOffSessions(over.map(({ id }) => id));
+}
+
+const lookedThrough = processWide("plans-looked-through", () => new Set<string>());
+
+/**
+ * Ends what outlived its task, once after each start: a planner before this one didn't end it, or stopped before it could.
+ */
+export async function endLeftOver(): Promise<void> {
+  const plan = await planInUse();
+  if (!plan || lookedThrough.has(plan)) return;
+  const open = await store.listSessions({ status: [...LIVE_STATUSES, "finished"] });
+  const tasks = await store.listTasks({ ids: [...new Set(open.map(({ taskId }) => taskId))] });
+  for (const task of tasks) if (!isOpenTask(task)) await endSessions(task.id, task.status === "canceled");
+  lookedThrough.add(plan);
 }
 
 /** The session that an agent's call is about: the one it names if that works on the task, else the one at work on it. */
