@@ -143,10 +143,10 @@ const HOUR = "(?:1?\\d|2[0-3])(?!\\d)";
 const NTH_HOUR = "-?(?:(?:t|st|sz|gi|ci)?ej|t[ąa])";
 /** What leads to an hour: do 12, ok. 19. A table "na 4" is for four, "po 1 rano" a dose. */
 const BY = `(?:do|od|po(?! [12] rano)|przed|oko[łl]o|ko[łl]o|ok\\.?|na(?!(?: [1-5]|(?<=stolik na) \\d)(?![\\d-]| ${HALF})))`;
-/** The number counts nothing: "na 19", "na 19 u Ani" and "po 16 zadzwonić", but not "na 12 osób". */
-const ALONE =
-  "(?=\\s*(?:$|[_,.;:!?)](?!\\d))| (?:u|ze?|we?|na|do|i|oraz|przy|dla) (?!\\d)| \\p{L}+(?<!ę)ć(?!\\p{L}))";
-const AT_HOUR = `(?:(?:od?|(?:o )?godz\\.?) ?\\d|(?:na )?\\d{1,2}(?:[:.]\\d|[-–]\\d{1,2}(?![-.]?\\d))|${BY} godz|${BY} ${HOUR}(?:${NTH_HOUR})?${ALONE}|(?:${BY} )?${HOUR}(?:${NTH_HOUR})? ${HALF})`;
+const COUNTED = `(?:${anyOf(UNITS)}|os|os[óo]b|go[śs]ci|miejsc|nocy|stron|lat|sztuk|szt|km|kg|zł|pi[ęe]tro|urodziny|\\p{L}+(?:ów|ach|(?<![sc]k)i))`;
+/** The number counts nothing: "na 19", "na 19 u Ani" and "na 19 kino", but not "na 12 osób" or "po 2 ciastka". */
+const ALONE = `(?=\\s*(?:$|[_,.;:!?)](?!\\d))| (?:u|ze?|we?|na|do|i|oraz|przy|dla) (?!\\d)| \\p{L}+(?<!ę)ć(?!\\p{L})|(?<=[5-9]|\\d\\d|\\p{L}) (?!(?:${COUNTED}|${DATE_WORD})(?!\\p{L}))\\p{L})`;
+const AT_HOUR = `(?:(?:od?|mi[ęe]dzy|(?:o )?godz\\.?) ?\\d|(?:na )?\\d{1,2}(?:[:.]\\d|[-–]\\d{1,2}(?![-.]?\\d))|${BY} godz|${BY} ${HOUR}(?:${NTH_HOUR})?${ALONE}|(?:${BY} )?${HOUR}(?:${NTH_HOUR})? ${HALF})`;
 const DAY = "\\d{1,2}\\.(?:0[1-9]|1[0-2])";
 /** Beside a weekday 18.05 and 18.10 are rather hours. */
 const SURE_DAY = `(?!(?:1?\\d|2[0-3])\\.(?:05|10))${DAY}`;
@@ -157,6 +157,8 @@ const DAY_WORD = `(?:${anyOf(NEAR_DAYS, WEEKDAYS, GUARDED_WEEKDAYS)}|weekend)`;
 const ON_DAY = `(?:we? (?:(?:ten|t[ęeąa]|(?:ka[żz]d|najbli[żz]sz|przysz[łl]|nast[ęe]pn)\\p{L}+) )?)?${DAY_WORD}(?!\\p{L})`;
 /** "Od piątku do 12" and "z piątku na 12" lead to another day. */
 const AFTER_DAY = `(?<=(?<!\\d|(?<!\\p{L})(?:od|z) )(?:${DAY_WORD}|\\d{1,2} ${MONTH}|${DAY})\\.?,? )`;
+/** W sobotę od 9 do 14 warsztaty, jutro między 10 a 12 kurier */
+const RANGE_AFTER_DAY = `(?<=${AFTER_DAY}\\S+ \\S+ (?:do|a) \\S+)(?! os[óo]b)`;
 
 type Said = Record<string, string | undefined>;
 
@@ -164,7 +166,7 @@ type Said = Record<string, string | undefined>;
 const PHRASES: [polish: string, english: (phrase: string, said: Said) => string][] = [
   // A measure like px, no Friday: set it to 12 pt, czcionka 12 pt.
   [
-    "(?:(?:na|do|od) )?\\d+ pt(?<=(?:(?<!\\p{L})(?:to|from|at|use|buy)|(?:font|size|heading|czcion|rozmiar).*) \\d+ pt)",
+    "(?:(?:na|do|od) )?\\d+ pt(?<=(?:(?<!\\p{L})to|(?:font|size|heading|czcion|rozmiar).*) \\d+ pt)",
     (phrase) => phrase.replace(/pt$/, "px"),
   ],
   [
@@ -193,12 +195,12 @@ const PHRASES: [polish: string, english: (phrase: string, said: Said) => string]
     (phrase) => phrase.slice(3).replace(/\p{L}+/gu, (word) => (word === "do" ? "to" : inEnglish(word))),
   ],
   [
-    `od (?<from>${TIME})(?:${NTH_HOUR})? do (?<to>${TIME})(?:${NTH_HOUR})?(?:(?<=[:.]\\d\\d)|(?! \\p{L})|(?= (?:we? )?${DATE_WORD}))`,
+    `od (?<from>${TIME})(?:${NTH_HOUR})? do (?<to>${TIME})(?:${NTH_HOUR})?(?:(?<=[:.]\\d\\d)|(?! \\p{L})|(?= (?:we? )?${DATE_WORD})|${RANGE_AFTER_DAY})`,
     (_, { from = "", to = "" }) => `from ${clock(from)} to ${clock(to)}`,
   ],
 
   [
-    `(?<!\\d:)(?<date>\\d{1,2})(?:\\.|${NTH})? (?<month>${MONTH})(?:(?<= \\p{L}{3})\\.)?(?<year> \\d{4}(?:${YEAR_END})?)?(?:,? \\(?${WEEKDAY}\\)?(?!\\p{L}))?`,
+    `(?<!\\d:)(?<date>\\d{1,2})(?:\\.|${NTH})? (?<month>${MONTH})(?:(?<= \\p{L}{3})\\.)?(?<year> \\d{4}(?:${YEAR_END})?(?! (?:zł|pln)))?(?:,? \\(?${WEEKDAY}\\)?(?!\\p{L}))?`,
     (_, { date, month, year = "" }) => `${date} ${inEnglish(month)}${year.slice(0, 5)}`,
   ],
   [
@@ -234,7 +236,7 @@ const PHRASES: [polish: string, english: (phrase: string, said: Said) => string]
   ],
   // między 14:00 a 16:00, między 14 a 16 jutro, jutro między 14 a 16
   [
-    `mi[ęe]dzy ${TIME} a ${TIME}(?:(?<=:\\d\\d)|(?=,? ${ON_DAY})|(?<=${AFTER_DAY}\\S+ \\S+ a \\S+)${ALONE})`,
+    `mi[ęe]dzy ${TIME} a ${TIME}(?:(?<=:\\d\\d)|(?=,? ${ON_DAY})|${RANGE_AFTER_DAY})`,
     (phrase) => `from ${phrase.match(/\d\S*/g)!.map(clock).join(" to ")}`,
   ],
   // na 7 rano, jutro 7 rano
