@@ -198,9 +198,11 @@ const MISREAD = new RegExp(
   [
     // raise it at 20%, from 3 to 5 px
     "(?:from \\d+ to )?(?<![:\\d])\\d[\\d.,]*\\s?(?:[%€$]|(?:zł|pln|eur|usd|kg|km|cm|mb|gb|px|m?s|sec(?:onds?)?)(?![\\p{L}\\d]))",
-    "(?<=\\d )[ap](?=\\.? \\p{L}{2}|&)", // o 19:00 a potem kino, 10:00 P&L review
+    "(?<=\\d )[ap](?=\\.? (?:\\p{L}{2}|\\d)|&)", // o 19:00 a potem kino, 10:00 P&L review, ex 5 p 12
     "(?<=\\b(?:1[3-9]|2\\d)(?::\\d\\d)? )pm\\b", // 15:00 PM sync
     "24/7",
+    "[£$€]\\s?\\d[\\d.,]*", // pay Sam £20 on friday
+    "\\b(?!20\\d\\d/)\\d{3,}/\\d+", // invoice 125/12 tomorrow
     // 14 february 20 people, friday 20 people
     `(?<=${DAY_OF_MONTH}(?:\\d{4},? )?)\\d{1,2}(?![\\w:.-]| ?[ap]m)`,
     "(?<=(?:day|tomorrow|mon|tue|wed|thu|fri|sat|sun)\\.? )\\d+(?= (?:people|os[óo]b|szt|\\p{L}+ów(?!\\p{L})))",
@@ -211,11 +213,13 @@ const MISREAD = new RegExp(
     // release 3.12 on monday
     `(?<!\\b(?:at|from) |[\\d.:-] ?)\\d{1,2}\\.[01][1-46-9](?=,? (?:on )?${DAY_WORD})`,
     "\\bweekdays?\\b", // standup every weekday
+    "\\b\\d+ (?!(?:at|on|in|to|from) )[a-z]+ (?:street|road|lane|avenue)\\b", // meet Ana at 10 Baker Street
     '(?<!\\S)(?:"[^"]{1,99}"|[“„][^”]{1,99}”)', // read "The Day After Tomorrow"
     "\\b(?:at|from) \\d+(?: to \\d+)? (?=(?!\\w+day)[a-z]{2,}[^\\Wius]s\\b)", // look at 3 offers
     `(?<!\\b(?:day|week|month|year)s? )\\bfrom(?= \\d+ (?:to \\d+ )?${MONTH})`, // a month, no hour
     "\\b[a-z]+['’]s\\b", // today's notes
-    "\\b(?:morning|afternoon|evening|night|(?<!\\bat )\\d+-\\d+)(?= (?:mon|tue|wed|thu|fri|sat|sun|today|tomorrow))", // movie night friday
+    // movie night friday, parents evening 10 march
+    `\\b(?:(?<!day )(?:morning|afternoon|evening|night)|(?<!\\bat )\\d+-\\d+)(?= (?:${DAY_WORD}|\\d\\d? ${MONTH}))`,
     "(?![a-z])\\p{L}", // według, which begins with "wed"
   ].join("|"),
   "giu",
@@ -223,7 +227,7 @@ const MISREAD = new RegExp(
 
 /** between 2 and 4pm, between 8 and 12 tomorrow, friday between 8 and 12 */
 const BETWEEN_HOURS = new RegExp(
-  `(?<=\\bbetween \\d\\d?(?::\\d\\d)?(?: ?[ap]m)? )and(?= \\d\\d?(?::\\d\\d| ?[ap]m\\b|,? (?:on )?(?:(?:this |next )?${DAY_WORD}|\\d\\d? ${MONTH}|\\d\\d?/\\d)))|(?<=\\b${DAY_WORD}(?:[a-z]*day)? between \\d\\d? )and(?= \\d\\d?${ALONE})`,
+  `(?<=\\bbetween \\d\\d?(?::\\d\\d)?(?: ?[ap]m)? )and(?= \\d\\d?(?::\\d\\d| ?[ap]m\\b|,? (?:on )?(?:(?:this |next )?${DAY_WORD}|\\d\\d? ${MONTH}|\\d\\d?/\\d)))|(?<=\\b${DAY_WORD}(?:[a-z]*day)? between \\d\\d? )and(?= \\d\\d?(?!\\d| people))`,
   "gi",
 );
 /** Of "at 10 march 20" it takes the 10th. */
@@ -248,7 +252,7 @@ const COUNTED_FROM = /\b(?:in|within|next|later|from|(?:after|before)(?=\s))\b|\
  */
 export function datesIn(text: string, now: Date, mayNameZones = false): FoundDate[] {
   const readable = text
-    .replace(/\b(tue|wed)s\b/gi, "$1.")
+    .replace(/\b(tue|wed|(?:mon|tues|wednes|thurs|fri|satur|sun)day)s\b/gi, "$1.")
     .replace(BETWEEN_HOURS, "to ")
     .replace(HOUR_THEN_MONTH, ",")
     .replace(MISREAD, (misread) => "_".repeat(misread.length))
@@ -265,12 +269,14 @@ export function datesIn(text: string, now: Date, mayNameZones = false): FoundDat
   const hours = dates.some(({ start }) => start.isCertain("hour")) ? read(now) : [];
   return dates
     .map((found) => {
-      // The parser reads " noon".
-      const { length } = found.text.trimStart();
+      // The parser reads " noon", and ", friday" behind "etc.".
+      const { length } = found.text.replace(/^[\s,]+/, "");
       const index = found.index + found.text.length - length;
-      const words = text.slice(index, index + length);
-      const isPast = PAST.test(words);
       const hasHour = found.start.isCertain("hour");
+      // Gym at 7 on mondays
+      const isPlural = hasHour && /^s\b/i.test(text.slice(index + length));
+      const words = text.slice(index, index + length + Number(isPlural));
+      const isPast = PAST.test(words);
       const again = isPast ? past : hasHour ? hours : [];
       const { start, end } = again.find((other) => other.index === found.index) ?? found;
       const hasDay = (["day", "weekday", "month", "year"] as const).some((part) => start.isCertain(part));

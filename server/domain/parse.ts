@@ -59,7 +59,7 @@ const WEEKLY = token("(?:every week|weekly|each week|co tydzień|co tydzien)(?![
 
 /** The days of "every tuesday" and "we wtorki". */
 const EVERY_WEEK =
-  /^(?:(?:every|each|co|(?:we? )?ka[żz]d\p{L}+) |(?:we? )?(?:poniedzia[łl]k|wtork|czwartk|pi[ąa]tk)i|we? (?:[śs]rod|sobot)y)/iu;
+  /(?:mon|tues|wednes|thurs|fri|satur|sun)days|^(?:(?:every|each|co|(?:we? )?ka[żz]d\p{L}+) |(?:we? )?(?:poniedzia[łl]k|wtork|czwartk|pi[ąa]tk)i|we? (?:[śs]rod|sobot)y)/iu;
 
 /** The longer a text, the longer each of its words takes to read: of a pasted page only the beginning is read. */
 const LONGEST_LINE = 1000;
