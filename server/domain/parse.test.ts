@@ -222,6 +222,7 @@ test("Polish dates are read as they are typed: without accents, cut short, with 
     ["Dentysta 15.01 na 10:00", "Dentysta", "2027-01-15T10:00"],
     ["Dentysta 15.1 o 10", "Dentysta", "2027-01-15T10:00"],
     ["Dentysta o 10:00 dnia 15.01", "Dentysta", "2027-01-15T10:00"],
+    ["Dentysta 15.01 g. 10", "Dentysta", "2027-01-15T10:00"],
     ["15.01 dentysta o 10", "dentysta", "2027-01-15T10:00"],
     ["Dentysta pt., 15.01", "Dentysta", "2027-01-15"],
     ["Dentysta 15.01 (pt) 10:00", "Dentysta", "2027-01-15T10:00"],

@@ -146,7 +146,7 @@ const BY = `(?:do|od|po(?! [12] rano)|przed|oko[łl]o|ko[łl]o|ok\\.?|na(?!(?: [
 const COUNTED = `(?:${anyOf(UNITS)}|os|os[óo]b|go[śs]ci|miejsc|nocy|stron|lat|sztuk|szt|km|kg|zł|pi[ęe]tro|urodziny|\\p{L}+(?:ów|ach|(?<![sc]k)i))`;
 /** The number counts nothing: "na 19", "na 19 u Ani" and "na 19 kino", but not "na 12 osób" or "po 2 ciastka". */
 const ALONE = `(?=\\s*(?:$|[_,.;:!?)](?!\\d))| (?:u|ze?|we?|na|do|i|oraz|przy|dla) (?!\\d)| \\p{L}+(?<!ę)ć(?!\\p{L})|(?<=[5-9]|\\d\\d|\\p{L}) (?!(?:${COUNTED}|${DATE_WORD})(?!\\p{L}))\\p{L})`;
-const AT_HOUR = `(?:(?:od?|mi[ęe]dzy|(?:o )?godz\\.?) ?\\d|(?:na )?\\d{1,2}(?:[:.]\\d|[-–]\\d{1,2}(?![-.]?\\d))|${BY} godz|${BY} ${HOUR}(?:${NTH_HOUR})?${ALONE}|(?:${BY} )?${HOUR}(?:${NTH_HOUR})? ${HALF})`;
+const AT_HOUR = `(?:(?:od?|mi[ęe]dzy|g\\.|(?:o )?godz\\.?) ?\\d|(?:na )?\\d{1,2}(?:[:.]\\d|[-–]\\d{1,2}(?![-.]?\\d))|${BY} godz|${BY} ${HOUR}(?:${NTH_HOUR})?${ALONE}|(?:${BY} )?${HOUR}(?:${NTH_HOUR})? ${HALF})`;
 const DAY = "\\d{1,2}\\.(?:0[1-9]|1[0-2])";
 /** Beside a weekday 18.05 and 18.10 are rather hours. */
 const SURE_DAY = `(?!(?:1?\\d|2[0-3])\\.(?:05|10))${DAY}`;
@@ -231,7 +231,7 @@ const PHRASES: [polish: string, english: (phrase: string, said: Said) => string]
   [`ko(?:niec|[ńn]ca) ${DATE_WORD}`, (phrase) => `end of ${lastWord(phrase)}`],
 
   [
-    `(?:(?<earlier>${HALF}) )?(?:o |(?:[ow] )?godz(?:\\. ?| )|(?:[ow]|${BY}) godzin\\p{L}+ |(?=\\S+ \\d)(?<=${HALF} )${BY} (?=${HOUR}(?:${NTH_HOUR})?${ALONE}))(?!2[4-9]|[3-9]\\d)(?<time>${TIME})(?:${NTH_HOUR})?(?: (?<half>${HALF}))?(?! ?zł| \\p{L}+[ae]ch(?!\\p{L}))`,
+    `(?:(?<earlier>${HALF}) )?(?:o |g\\. ?|(?:[ow] )?godz(?:\\. ?| )|(?:[ow]|${BY}) godzin\\p{L}+ |(?=\\S+ \\d)(?<=${HALF} )${BY} (?=${HOUR}(?:${NTH_HOUR})?${ALONE}))(?!2[4-9]|[3-9]\\d)(?<time>${TIME})(?:${NTH_HOUR})?(?: (?<half>${HALF}))?(?! ?zł| \\p{L}+[ae]ch(?!\\p{L}))`,
     (_, { earlier = "", time = "", half = earlier }) => `at ${clock(time)}${half && halfOf(time, half)}`,
   ],
   // między 14:00 a 16:00, między 14 a 16 jutro, jutro między 14 a 16
