@@ -1,4 +1,3 @@
-import { setTimeout as sleep } from "node:timers/promises";
 import type { AuthError, SupabaseClientOptions } from "@supabase/supabase-js";
 import { readJson, recordOf } from "../domain/json.ts";
 import { MODE } from "../process/mode.ts";
@@ -39,22 +38,54 @@ export async function answerOf<Answer extends { data: unknown; error: AuthError 
 
 const isRead = ({ method = "GET" }: RequestInit = {}) => ["GET", "HEAD"].includes(method);
 
-/** How long an answer is waited for before it is asked for once more, and how long then, in milliseconds. */
-const TRIES = [2000, 3000];
+/** By its id the account knows what it has saved already, or is still saving. */
+const SAVES = /\/rpc\/save_together$/;
 
-/** A page takes a dozen answers. What only reads is asked again where the service hiccups or a connection is dead. */
-export const patiently: typeof fetch = async (address, { signal = null, ...request } = {}) => {
-  const ask = (signal: AbortSignal | null) => timed(() => fetch(address, { ...request, signal }));
-  for (const longest of isRead(request) ? TRIES : []) {
-    const late = new AbortController();
-    const timer = setTimeout(() => late.abort(), longest);
-    const answer = await ask(signal ? AbortSignal.any([signal, late.signal]) : late.signal).catch(() => null);
-    clearTimeout(timer);
-    if (answer && answer.status !== 408 && answer.status < 500) return answer;
-    signal?.throwIfAborted();
-    if (!late.signal.aborted) await sleep(longest / 10);
+/** After how long without an answer it is asked for once more, and after how long then, in milliseconds. */
+const TRIES = [2000, 3000];
+/** What failed is asked again sooner. */
+const PAUSE = 250;
+
+const isHiccup = ({ status }: Response) => status === 408 || status === 429 || status >= 500;
+
+/**
+ * A page takes a dozen answers. What does nothing when it is asked twice is asked again where the service hiccups or a
+ * connection is dead. A busy service may still answer what it was asked first: that stays open, and the first answer counts.
+ */
+export const patiently: typeof fetch = (address, { signal, ...request } = {}) => {
+  const { promise: counting, resolve } = Promise.withResolvers<Response>();
+  const waits = isRead(request) || SAVES.test(String(address)) ? [...TRIES] : [];
+  const open = new Set<AbortController>();
+  let next: NodeJS.Timeout | undefined;
+
+  async function ask() {
+    const wait = waits.shift();
+    next = wait ? setTimeout(ask, wait) : undefined;
+    const own = new AbortController();
+    open.add(own);
+    const either = AbortSignal.any(signal ? [signal, own.signal] : [own.signal]);
+    const answer = timed(() => fetch(address, { ...request, signal: either }));
+    const isGood = await answer.then(
+      (given) => !isHiccup(given),
+      () => false,
+    );
+    open.delete(own);
+    if (own.signal.aborted) return;
+    if (isGood || signal?.aborted || (!next && open.size === 0)) {
+      clearTimeout(next);
+      for (const other of open) other.abort();
+      resolve(answer);
+      return;
+    }
+    // Nobody reads that refusal.
+    own.abort();
+    if (next) {
+      clearTimeout(next);
+      next = setTimeout(ask, PAUSE);
+    }
   }
-  return ask(signal);
+  ask();
+  return counting;
 };
 
 /** What a person asked for may take longer: the service sends some e-mails before it answers. */

@@ -66,9 +66,14 @@ export function inAccount() {
     async requestsOf(work: () => Promise<unknown>) {
       const before = account.cloud.requests.length;
       await work();
-      const requests = account.cloud.requests.slice(before);
+      const requests = account.cloud.requests.slice(before).filter(({ isLeft }) => !isLeft);
+      const isAgain = ({ line, began }: (typeof requests)[number]) =>
+        requests.some(
+          (first) => first.line === line && first.began < began - 1000 && (first.ended ?? began + 1) > began,
+        );
       return requests.filter(
-        ({ line, isLeft }) => !isLeft && /\/rest\/(?!.*(\/user_state|\/session_asks\?.*&id=eq))/.test(line),
+        (request) =>
+          !isAgain(request) && /\/rest\/(?!.*(\/user_state|\/session_asks\?.*&id=eq))/.test(request.line),
       );
     },
   };

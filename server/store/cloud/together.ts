@@ -47,21 +47,19 @@ type Named<Name extends Write[0]> = (
 export type Changes = { [Name in Write[0]]: Named<Name> };
 
 /** In milliseconds. The database may still be at work on what got no answer, and a line that broke takes a while. */
+const PATIENCE = 15_000;
 const LONGEST_BREAK = 5_000;
-const FIRST_PATIENCE = 3_000;
 
 /** What got no answer is sent again. By its id the account knows what it has saved already, or is still saving. */
 async function send(steps: Step[]): Promise<Columns[][]> {
   const save = randomUUID();
   const end = performance.now() + LONGEST_BREAK;
-  let cloud = await cloudClient(FIRST_PATIENCE);
+  const cloud = await cloudClient(PATIENCE);
   while (true) {
-    const isLast = performance.now() > end;
     try {
-      if (isLast) cloud = await cloudClient();
       return (await rowsOf(cloud.rpc("save_together", { save, steps }))) as unknown as Columns[][];
     } catch (failure) {
-      if (!isSilence(failure) || isLast) throw failure;
+      if (!isSilence(failure) || performance.now() > end) throw failure;
     }
     await sleep(200);
   }
