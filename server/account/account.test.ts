@@ -257,6 +257,7 @@ test("signing out cuts off the agents here and leaves other computers signed in;
 
 test("without the service an expired sign-in ends here all the same, and a later one stays", async () => {
   const { email } = await account.signIn({ email: "ivo@example.com", expired: true });
+  const silence = "Tavrenly Cloud doesn't answer. Try again in a moment.";
   await account.cloud.whileStopped(async () => {
     const began = performance.now();
     await signOut();
@@ -264,10 +265,12 @@ test("without the service an expired sign-in ends here all the same, and a later
       20_000,
     );
     expect(existsSync(sessionFile())).toBe(false);
-    const silence = "Tavrenly Cloud doesn't answer. Try again in a moment.";
     expect(settle(await signIn(email, PASSWORD, ""))).toBe(silence);
     expect(settle(await sendReset(email))).toBe(silence);
   });
+  const paused = new Response("<!doctype html>", { status: 540 });
+  vi.spyOn(globalThis, "fetch").mockResolvedValueOnce(paused);
+  expect(settle(await signIn(email, PASSWORD, ""))).toBe(silence);
   expect(settle(await signIn(email, PASSWORD, ""))).toBe("/today");
 });
 

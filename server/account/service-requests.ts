@@ -105,8 +105,14 @@ const send: typeof fetch = async (address, request) => {
   const ask = () => patiently(address, { ...request, signal });
   const answer = await (MODE === "web" && isTry(url, request) ? tryOnce(url, ask) : ask());
   if (!answer.ok) {
+    const said = recordOf(readJson(await answer.clone().text()));
+    // Not the service's own words: a project that is paused shows a page.
+    if (!said || answer.status > 500) return tryAgain();
     const endsSignIn = isRenewal || (url.endsWith("/auth/v1/user") && isRead(request));
-    return endsSignIn && !(await isVerdict(answer)) ? tryAgain() : answer;
+    // Only its own word on a sign-in has the client forget it.
+    const isVerdict =
+      REFUSALS.includes(answer.status) && typeof (said.error_code || said.code || null) === "string";
+    return endsSignIn && !isVerdict ? tryAgain() : answer;
   }
   if (!SIGNS_IN.test(url)) return answer;
   // By a clock that is ahead each sign-in would count as expired, and be renewed at every use.
@@ -118,13 +124,6 @@ const send: typeof fetch = async (address, request) => {
 
 /** To this the client keeps its sign-in. */
 const tryAgain = () => new Response(null, { status: 503 });
-
-/** Whether a refusal is the service's own word on a sign-in, which the client then forgets. */
-async function isVerdict(answer: Response): Promise<boolean> {
-  if (!REFUSALS.includes(answer.status)) return false;
-  const said = recordOf(readJson(await answer.clone().text()));
-  return typeof (said?.error_code || said?.code || null) === "string";
-}
 
 /** How the clients for signing in reach the service. */
 export const CLIENT_OPTIONS = {
