@@ -16,7 +16,7 @@ const project = () =>
   processWide(`signing-keys ${supabaseConfig().url}`, () => ({
     keys: null as SigningKey[] | null,
     readAt: 0,
-    signsWithSecret: false,
+    signers: new Set<unknown>(),
   }));
 
 /**
@@ -54,24 +54,35 @@ const decode = (part = "") => Buffer.from(part, "base64url");
 
 const headerOf = (token: string) => recordOf(readJson(decode(token.split(".")[0]).toString()));
 
-/** Takes note of how the service has signed a new token: it publishes its next key before it changes to it. */
-export function noteSigner(token: string): void {
-  project().signsWithSecret = String(headerOf(token)?.alg).startsWith("HS");
+/** What a token says it was signed with: a key by its id, or the older secret, whatever that is called. */
+function signerOf(token: string): unknown {
+  const { alg, kid } = headerOf(token) ?? {};
+  return String(alg).startsWith("HS") ? "secret" : kid;
 }
 
-/** Whether none of the project's keys has signed the token, however long ago. Of its older secret only it can tell. */
+/** Takes note of what the service has signed a new token with. Its list of keys can lag behind by minutes. */
+export function noteSigner(token: string): void {
+  project().signers.add(signerOf(token));
+}
+
+/**
+ * Whether none of the project's keys has signed the token, however long ago. Only the service can tell of what it has
+ * signed with and doesn't list.
+ */
 export async function isMadeUp(token: string): Promise<boolean> {
   const held = project();
   // Most are genuine, and needn't wait for keys that are read anew.
-  if (held.signsWithSecret || isSigned(token, held.keys ?? [])) return false;
+  if (held.keys && isSigned(token, held.keys)) return false;
   const keys = await signingKeys();
-  return keys.length > 0 && !isSigned(token, keys);
+  const isUnlisted = keys.length === 0 || held.signers.has(signerOf(token));
+  return !(isSigned(token, keys) ?? isUnlisted);
 }
 
-function isSigned(token: string, keys: SigningKey[]): boolean {
+/** Null when none of these keys is the one that it names. */
+function isSigned(token: string, keys: SigningKey[]): boolean | null {
   const [header, claims, signature] = token.split(".");
   const key = keys.find(({ kid }) => kid === headerOf(token)?.kid);
-  if (!key) return false;
+  if (!key) return null;
   const signer = { key: createPublicKey({ key, format: "jwk" }), dsaEncoding: "ieee-p1363" } as const;
   return verify("sha256", Buffer.from(`${header}.${claims}`), signer, decode(signature));
 }

@@ -127,14 +127,15 @@ test("made-up cookies are refused without a word to the service or in the log, a
   expect((await atTheGuard()).signedIn).toBe(true);
 });
 
-test("a project that still signs with its secret, though it publishes a key, throws nobody out", async () => {
+test("what a project signs with and doesn't publish, such as its secret or a new key, throws nobody out", async () => {
   const { noteSigner } = await import("./signing-keys.ts");
-  const header = (alg: string) => Buffer.from(JSON.stringify({ alg })).toString("base64url");
-  await keepExpired((token) => token.replace(/[^.]+/, header("HS256")));
-  expect((await atTheGuard()).signedIn).toBe(false);
-  noteSigner(`${header("HS256")}..`);
-  expect((await atTheGuard()).signedIn).toBe(true);
-  noteSigner(`${header("ES256")}..`);
+  for (const signer of [{ alg: "HS256" }, { alg: "ES256", kid: "new" }]) {
+    const header = Buffer.from(JSON.stringify(signer)).toString("base64url");
+    await keepExpired((token) => token.replace(/[^.]+/, header));
+    for (let times = 0; times < 2; times++) expect((await atTheGuard()).signedIn).toBe(false);
+    noteSigner(`${header}..`);
+    expect((await atTheGuard()).signedIn).toBe(true);
+  }
 });
 
 test("whoever is signed in stays so while the service gives no signing keys", async () => {
