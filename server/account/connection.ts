@@ -28,6 +28,12 @@ export type AuthState = {
   clientId: string | null;
 };
 
+/** Another text once somebody may see another plan. A sign-in that has ended, or needs a new code, reads an empty one. */
+export function standingOf(state: AuthState | null): string {
+  const proofs = state?.amr.map(({ timestamp }) => timestamp) ?? [];
+  return [state?.user.id, state?.sessionId, state?.aal, ...proofs].join();
+}
+
 const CODE_PENDING = "Finish signing in with your two-factor code first.";
 
 const COMPUTER_MFA_REQUIRED =

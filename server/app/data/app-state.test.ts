@@ -77,6 +77,16 @@ test("has a new version after each change, and none without one", async () => {
   expect(configured.version).not.toBe(changed.version);
 });
 
+test("a sign-in that ends while its state is read leaves the person's others what waits for them", async () => {
+  const { id: taskId } = await store.createTask({ title: "Task" });
+  await store.createSession({ taskId, agent: "codex", status: "finished" });
+  signIn.state = { user: { id: "ann" }, sessionId: "ended", aal: "aal1", amr: [] } as unknown as AuthState;
+  vi.spyOn(store, "listSessions").mockResolvedValueOnce([]);
+  expect((await appState()).waiting).toEqual([]);
+  signIn.state = { ...signIn.state, sessionId: "other" };
+  expect((await appState()).waiting).toHaveLength(1);
+});
+
 test("tells nothing while a sign-in still needs its code", async () => {
   const task = await store.createTask({ title: "Task" });
   await store.createSession({ taskId: task.id, agent: "codex", status: "finished" });

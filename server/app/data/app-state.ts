@@ -1,6 +1,6 @@
 import { createHash, randomBytes } from "node:crypto";
 import { codeFreshUntil } from "../../account/codes.ts";
-import { authState } from "../../account/connection.ts";
+import { authState, standingOf } from "../../account/connection.ts";
 import { nextStep } from "../../account/routing.ts";
 import { floatingTaskScope, planOwner } from "../../account/scope.ts";
 import { deviceChanges } from "../../device/config.ts";
@@ -56,10 +56,11 @@ export async function appState(): Promise<AppState> {
     stateVersion(),
     store.listLaunchRequests({ since: new Date(now - HALF_HOUR).toISOString(), limit: 50 }),
   ]);
-  let last = lastOf.get(owner);
+  const standing = standingOf(auth);
+  let last = lastOf.get(standing);
   if (last?.version !== version) {
     last = { version, records: await readRecords(requests) };
-    keepLast(owner, last);
+    keepLast(standing, last);
   }
   const { waiting, attention, asks, tasks, devices } = last.records;
   const isOver = (expiresAt: string) => Date.parse(expiresAt) <= now;
@@ -116,17 +117,17 @@ export async function appState(): Promise<AppState> {
 
 type Last = { version: string; records: Awaited<ReturnType<typeof readRecords>> };
 
-/** What the store held when its owner last asked. */
+/** What the store held when each sign-in last asked. */
 const lastOf = processWide("last-states", () => new Map<string, Last>());
 
 /** A host answers many people, and most of them close their pages some time. */
-const MOST_OWNERS = MODE === "web" ? 200 : 1;
+const MOST_SIGN_INS = MODE === "web" ? 200 : 1;
 
-function keepLast(owner: string, last: Last): void {
-  lastOf.delete(owner);
-  lastOf.set(owner, last);
+function keepLast(standing: string, last: Last): void {
+  lastOf.delete(standing);
+  lastOf.set(standing, last);
   const [longestAgo] = lastOf.keys();
-  if (lastOf.size > MOST_OWNERS) lastOf.delete(longestAgo!);
+  if (lastOf.size > MOST_SIGN_INS) lastOf.delete(longestAgo!);
 }
 
 /** What the state takes from the store: only what there is a session, request or approval for. */

@@ -1,4 +1,4 @@
-import { authState } from "../../account/connection.ts";
+import { authState, standingOf } from "../../account/connection.ts";
 import { MODE } from "../../process/mode.ts";
 import { processWide } from "../../process/process-wide.ts";
 import { oncePerRequest } from "../../process/request.ts";
@@ -63,11 +63,9 @@ const MOST_KEPT = 60;
 
 const kept = processWide("kept-lists", () => ({ signIn: "", lists: new Map<string, Kept>() }));
 
-/** Those of the present sign-in. One that has ended, or needs a new code, reads empty lists, without an error. */
+/** Those of the present sign-in. */
 async function keptLists(): Promise<Map<string, Kept>> {
-  const auth = await authState();
-  const proofs = auth?.amr.map(({ timestamp }) => timestamp) ?? [];
-  const signIn = [auth?.user.id, auth?.sessionId, auth?.aal, ...proofs].join();
+  const signIn = standingOf(await authState());
   if (kept.signIn !== signIn) Object.assign(kept, { signIn, lists: new Map() });
   return kept.lists;
 }
