@@ -1,6 +1,7 @@
 import { once } from "node:events";
 import { createServer, type RequestListener } from "node:http";
 import type { AddressInfo } from "node:net";
+import { HostedResponse } from "./account/left-sign-ins.ts";
 import { checkSettings } from "./check-settings.ts";
 import { listenToBrowsers } from "./listen.ts";
 import { giveBackMemory } from "./process/memory.ts";
@@ -26,7 +27,8 @@ const { promise: prepared, resolve: begin } = Promise.withResolvers<RequestListe
 /** In bytes. The cookies of a sign-in carry its person's profile three times, and Google's can have 2000 letters. */
 const LONGEST_HEADERS = 32 * 1024;
 
-const server = createServer({ maxHeaderSize: LONGEST_HEADERS }, async (request, response) => {
+const options = { maxHeaderSize: LONGEST_HEADERS, ...(isHosted && { ServerResponse: HostedResponse }) };
+const server = createServer(options, async (request, response) => {
   const handle = await prepared;
   // On this computer an answer is sent sooner than it is compressed. To a phone it isn't.
   if (!isHosted) delete request.headers["accept-encoding"];

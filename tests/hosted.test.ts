@@ -180,6 +180,15 @@ test("while the account is silent open pages stay, a new one says why until it c
   expect((await browser.cookies()).filter(({ name }) => name.startsWith("sb-"))).toEqual([]);
 });
 
+test("what was asked before a sign-out doesn't sign the browser in again, though the account missed that", async () => {
+  const { ask } = await app.signIn({ email: "joe@example.com", expired: true });
+  const renewed = async (path: string) => (await ask(path)).headers.getSetCookie().length > 0;
+  expect(await renewed("/today")).toBe(true);
+  cloud.failNext("POST /auth/v1/logout");
+  await ask("/api/actions/signOutAction", []);
+  expect(await renewed("/today")).toBe(false);
+});
+
 test("whoever is signed in and opens a used link reads that it was used", async () => {
   const ivy = await app.signIn({ email: "ivy@example.com" });
   let path = "/auth/callback?next=/login/new-password&error_code=otp_expired";

@@ -5,7 +5,6 @@ import {
   type SupabaseClient,
 } from "@supabase/supabase-js";
 import { deviceConfig, updateDevice } from "../device/config.ts";
-import { readJson, recordOf } from "../domain/json.ts";
 import { processWide } from "../process/process-wide.ts";
 import { cutOffAgents } from "./cut-off.ts";
 import { newsOfEnd } from "./ended-sign-in.ts";
@@ -14,6 +13,7 @@ import { supabaseConfig } from "./service.ts";
 import { CLIENT_OPTIONS, inTime } from "./service-requests.ts";
 import { removeSignInFile, signInFile } from "./sign-in-file.ts";
 import { signInNews } from "./sign-in-news.ts";
+import { claimsOf } from "./token.ts";
 
 /** This computer's client for signing in, one for the whole process. */
 export const desktopClient = (): SupabaseClient => current().client;
@@ -64,15 +64,6 @@ function began(): void {
   signInNews.tell("began");
 }
 
-type Claims = Record<string, unknown> & { sub: string; session_id: string };
-
-function claimsOf(token: string): Claims | null {
-  const payload = Buffer.from(token.split(".")[1] ?? "", "base64url").toString();
-  const claims = recordOf(readJson(payload));
-  const { sub, session_id: session } = claims ?? {};
-  return typeof sub === "string" && typeof session === "string" && session ? (claims as Claims) : null;
-}
-
 /** What this computer's sign-in is proved with, renewed if it has to be. Null without one. */
 export const keptToken = () => inTime(liveToken());
 
@@ -102,7 +93,8 @@ async function verify(isRenewed = false) {
   const token = await liveToken();
   if (!token) return null;
   const claims = claimsOf(token);
-  if (!claims) throw new NotSignedIn("Your Tavrenly sign-in could not be read. Sign out and sign in again.");
+  if (typeof claims?.sub !== "string" || !claims.session_id || typeof claims.session_id !== "string")
+    throw new NotSignedIn("Your Tavrenly sign-in could not be read. Sign out and sign in again.");
 
   const answer = await auth.getUser(token);
   if (isAuthSessionMissingError(answer.error)) {

@@ -1,6 +1,6 @@
 import { type CookieMethodsServer, combineChunks, isChunkLike } from "@supabase/ssr";
-import { readJson, recordOf } from "../domain/json.ts";
 import { processWide } from "../process/process-wide.ts";
+import { tokenIn } from "./session-cookies.ts";
 import { isMadeUp } from "./signing-keys.ts";
 
 /*
@@ -26,11 +26,6 @@ export function withoutMadeUp(name: string, cookies: CookieMethodsServer): Cooki
       );
     },
   };
-}
-
-function tokenIn(kept: string): string {
-  const session = readJson(Buffer.from(kept.replace("base64-", ""), "base64url").toString());
-  return String(recordOf(session)?.access_token);
 }
 
 /** In milliseconds. */

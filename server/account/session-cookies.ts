@@ -1,3 +1,5 @@
+import { readJson, recordOf } from "../domain/json.ts";
+
 /** Laid over whatever the cloud client asks for, so a session cookie never reaches a script or a plain connection. */
 export const COOKIE_OPTIONS = { httpOnly: true, secure: true, sameSite: "lax", path: "/" } as const;
 
@@ -15,3 +17,9 @@ export type WebSession = {
   cookies: RenewedCookie[];
   headers: Record<string, string>;
 };
+
+/** The access token of the sign-in that a browser keeps. */
+export function tokenIn(kept: string): string {
+  const session = readJson(Buffer.from(kept.replace("base64-", ""), "base64url").toString());
+  return String(recordOf(session)?.access_token);
+}

@@ -4,6 +4,7 @@ import { readJson, recordOf } from "../domain/json.ts";
 import { processWide } from "../process/process-wide.ts";
 import { NotSignedIn, UNVERIFIED } from "./not-signed-in.ts";
 import { supabaseConfig } from "./service.ts";
+import { headerOf } from "./token.ts";
 
 type SigningKey = JsonWebKey & { kid: string };
 
@@ -50,10 +51,6 @@ async function read(): Promise<SigningKey[] | null> {
   }
 }
 
-const decode = (part = "") => Buffer.from(part, "base64url");
-
-const headerOf = (token: string) => recordOf(readJson(decode(token.split(".")[0]).toString()));
-
 /** What a token says it was signed with: a key by its id, or the older secret, whatever that is called. */
 function signerOf(token: string): unknown {
   const { alg, kid } = headerOf(token) ?? {};
@@ -84,5 +81,10 @@ function isSigned(token: string, keys: SigningKey[]): boolean | null {
   const key = keys.find(({ kid }) => kid === headerOf(token)?.kid);
   if (!key) return null;
   const signer = { key: createPublicKey({ key, format: "jwk" }), dsaEncoding: "ieee-p1363" } as const;
-  return verify("sha256", Buffer.from(`${header}.${claims}`), signer, decode(signature));
+  return verify(
+    "sha256",
+    Buffer.from(`${header}.${claims}`),
+    signer,
+    Buffer.from(signature ?? "", "base64url"),
+  );
 }

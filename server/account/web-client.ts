@@ -4,6 +4,7 @@ import { cookies } from "next/headers.js";
 import { tokenOf } from "../device/tokens.ts";
 import { oncePerRequest } from "../process/request.ts";
 import { agentToken } from "./agent-token.ts";
+import { leaveSignIn } from "./left-sign-ins.ts";
 import { isNotSignedIn } from "./not-signed-in.ts";
 import { renewingOnce, withoutMadeUp } from "./renewals.ts";
 import { supabaseConfig } from "./service.ts";
@@ -53,9 +54,10 @@ export async function requestSignIn() {
 
 /** Ends the sign-in in this browser, also while the service is out of reach. */
 export async function endRequestSignIn(): Promise<void> {
+  const jar = await cookies();
+  leaveSignIn(jar.getAll());
   const { auth } = await requestClient();
   await inTime(auth.signOut({ scope: "local" })).catch(() => {});
-  const jar = await cookies();
   for (const { name } of jar.getAll()) {
     if (name.startsWith("sb-")) jar.set(name, "", { ...COOKIE_OPTIONS, maxAge: 0 });
   }

@@ -1,0 +1,46 @@
+import { type IncomingMessage, ServerResponse } from "node:http";
+import { byText } from "../domain/text.ts";
+import { processWide } from "../process/process-wide.ts";
+import { tokenIn } from "./session-cookies.ts";
+import { claimsOf } from "./token.ts";
+
+type Cookie = { name: string; value: string };
+
+const holdsSignIn = ({ name }: Cookie) => /^sb-.+-auth-token(\.\d+)?$/.test(name);
+
+/** The id of the sign-in that cookies hold, whole or in pieces. */
+function signInOf(cookies: readonly Cookie[]): string | null {
+  const pieces = cookies.filter(holdsSignIn).sort((one, other) => byText(one.name, other.name));
+  const id = claimsOf(tokenIn(pieces.map(({ value }) => value).join("")))?.session_id;
+  return typeof id === "string" ? id : null;
+}
+
+const MOST = 1000;
+
+/** The last sign-ins that people have left on this host. */
+const left = processWide("left-sign-ins", () => new Set<string>());
+
+export function leaveSignIn(cookies: readonly Cookie[]): void {
+  const id = signInOf(cookies);
+  if (id) left.add(id);
+  const [longestAgo] = left;
+  if (left.size > MOST) left.delete(longestAgo!);
+}
+
+/** What an answer may still set. Of a sign-in that was left while it was under way it would bring back the cookies. */
+function withoutLeft(lines: string[]): string[] {
+  const cookies = lines.map((line) => {
+    const [, name = "", value = ""] = /^([^=]+)=([^;]*)/.exec(line) ?? [];
+    return { name, value };
+  });
+  return left.has(signInOf(cookies) ?? "") ? lines.filter((_, at) => !holdsSignIn(cookies[at]!)) : lines;
+}
+
+/** An answer of the hosted service. */
+export class HostedResponse<Request extends IncomingMessage> extends ServerResponse<Request> {
+  override writeHead(...given: unknown[]): this {
+    const cookies = this.getHeader("set-cookie");
+    if (cookies) this.setHeader("set-cookie", withoutLeft([cookies].flat().map(String)));
+    return super.writeHead(...(given as Parameters<ServerResponse["writeHead"]>));
+  }
+}
