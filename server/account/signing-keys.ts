@@ -69,10 +69,9 @@ export function noteSigner(token: string): void {
 export async function isMadeUp(token: string): Promise<boolean> {
   const held = project();
   // Most are genuine, and needn't wait for keys that are read anew.
-  if (held.keys && isSigned(token, held.keys)) return false;
+  if (isSigned(token, held.keys ?? []) ?? held.signers.has(signerOf(token))) return false;
   const keys = await signingKeys();
-  const isUnlisted = keys.length === 0 || held.signers.has(signerOf(token));
-  return !(isSigned(token, keys) ?? isUnlisted);
+  return !(isSigned(token, keys) ?? keys.length === 0);
 }
 
 /** Null when none of these keys is the one that it names. */
