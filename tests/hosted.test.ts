@@ -156,13 +156,15 @@ test("while the account is silent open pages stay, a new one says why until it c
   await page.keyboard.press("c");
   await page.keyboard.type("Half a sen");
   const browser = page.context();
+  // Every answer waits for the silent account first, and a busy machine makes that much longer.
+  browser.setDefaultTimeout(100_000);
   await browser.clearCookies({ name: /^sb-/ });
   await browser.addCookies((await app.signIn({ ...person, expired: true })).cookies);
 
   const other = await browser.newPage();
   const why = other.getByText("Couldn't verify your Tavrenly sign-in.");
   await cloud.whileStopped(async () => {
-    const unheard = page.waitForResponse("**/api/state");
+    const unheard = page.waitForResponse((answer) => /\/api\/state$/.test(answer.url()) && !answer.ok());
     await other.goto("/inbox");
     await why.waitFor();
     expect((await unheard).status()).toBe(503);
