@@ -4,7 +4,7 @@ import { patiently } from "./service-requests.ts";
 const TASKS = "https://plan.example.com/rest/v1/tasks";
 
 /** What the service is asked; it answers when the test does. */
-let asked: { signal: AbortSignal; answer(status: number): void }[];
+let asked: { signal: AbortSignal; answer(status: number): void; fail(): void }[];
 
 beforeEach(() => {
   vi.useFakeTimers();
@@ -12,7 +12,11 @@ beforeEach(() => {
   vi.stubGlobal("fetch", (_: string, { signal }: { signal: AbortSignal }) => {
     const { promise, resolve, reject } = Promise.withResolvers<Response>();
     signal.addEventListener("abort", () => reject(signal.reason));
-    asked.push({ signal, answer: (status) => resolve(new Response(null, { status })) });
+    asked.push({
+      signal,
+      answer: (status) => resolve(new Response(null, { status })),
+      fail: () => reject(new Error("unreachable")),
+    });
     return promise;
   });
 });
@@ -48,6 +52,17 @@ test("a hiccup is asked about soon, and counts only once nothing better can come
     expect((await reading).status).toBe(status === 540 ? 540 : 200);
     expect(asked).toHaveLength(3);
   }
+});
+
+test("while the line is broken it is asked on, since what was asked before may never be answered", async () => {
+  const saving = patiently(TASKS.replace("tasks", "rpc/save_together"), { method: "POST" });
+  await vi.advanceTimersByTimeAsync(2000);
+  for (let tries = 1; tries < 9; tries++) {
+    asked[tries]!.fail();
+    await vi.advanceTimersByTimeAsync(250);
+  }
+  asked.at(-1)!.answer(200);
+  expect((await saving).status).toBe(200);
 });
 
 test("whoever waits no longer leaves nothing behind", async () => {

@@ -65,13 +65,11 @@ export const patiently: typeof fetch = (address, { signal, ...request } = {}) =>
     open.add(own);
     const either = AbortSignal.any(signal ? [signal, own.signal] : [own.signal]);
     const answer = timed(() => fetch(address, { ...request, signal: either }));
-    const isGood = await answer.then(
-      (given) => !isHiccup(given),
-      () => false,
-    );
+    const given = await answer.catch(() => null);
     open.delete(own);
     if (own.signal.aborted) return;
-    if (isGood || signal?.aborted || (!next && open.size === 0)) {
+    const isLast = signal?.aborted || (!next && open.size === 0);
+    if (isLast || (given && !isHiccup(given))) {
       clearTimeout(next);
       for (const other of open) other.abort();
       resolve(answer);
@@ -79,7 +77,8 @@ export const patiently: typeof fetch = (address, { signal, ...request } = {}) =>
     }
     // Nobody reads that refusal.
     own.abort();
-    if (next) {
+    // A line that is broken now may have taken with it what is still open: that alone would be waited for in vain.
+    if (next || !given) {
       clearTimeout(next);
       next = setTimeout(ask, PAUSE);
     }
