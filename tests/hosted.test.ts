@@ -191,6 +191,14 @@ test("what was asked before a sign-out doesn't sign the browser in again, though
   expect(await renewed("/today")).toBe(false);
 });
 
+test("what was asked before a sign-out doesn't end the next sign-in in that browser", async () => {
+  for (const leave of ["signOutAction", "signOutEverywhereAction"]) {
+    const { ask } = await app.signIn({ email: "kim@example.com" });
+    expect((await ask(`/api/actions/${leave}`, [])).headers.getSetCookie()).not.toEqual([]);
+    expect((await ask("/api/state")).headers.getSetCookie()).toEqual([]);
+  }
+});
+
 test("whoever is signed in and opens a used link reads that it was used", async () => {
   const ivy = await app.signIn({ email: "ivy@example.com" });
   let path = "/auth/callback?next=/login/new-password&error_code=otp_expired";

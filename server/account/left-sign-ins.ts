@@ -8,10 +8,11 @@ type Cookie = { name: string; value: string };
 
 const holdsSignIn = ({ name }: Cookie) => /^sb-.+-auth-token(\.\d+)?$/.test(name);
 
-/** The id of the sign-in that cookies hold, whole or in pieces. */
-function signInOf(cookies: readonly Cookie[]): string | null {
-  const pieces = cookies.filter(holdsSignIn).sort((one, other) => byText(one.name, other.name));
-  const id = claimsOf(tokenIn(pieces.map(({ value }) => value).join("")))?.session_id;
+/** The id of the sign-in that cookies hold, whole or in pieces. Of those that were set twice the last one counts. */
+export function signInOf(cookies: readonly Cookie[]): string | null {
+  const held = new Map(cookies.filter(holdsSignIn).map(({ name, value }) => [name, value]));
+  const pieces = [...held].sort(([one], [other]) => byText(one, other)).map(([, value]) => value);
+  const id = claimsOf(tokenIn(pieces.join("")))?.session_id;
   return typeof id === "string" ? id : null;
 }
 
@@ -20,12 +21,13 @@ const MOST = 1000;
 /** The last sign-ins that people have left on this host. */
 const left = processWide("left-sign-ins", () => new Set<string>());
 
-export function leaveSignIn(cookies: readonly Cookie[]): void {
-  const id = signInOf(cookies);
+export function leaveSignIn(id: string | null): void {
   if (id) left.add(id);
   const [longestAgo] = left;
   if (left.size > MOST) left.delete(longestAgo!);
 }
+
+export const hasLeft = (cookies: readonly Cookie[]) => left.has(signInOf(cookies) ?? "");
 
 /** What an answer may still set. Of a sign-in that was left while it was under way it would bring back the cookies. */
 function withoutLeft(lines: string[]): string[] {
@@ -33,7 +35,7 @@ function withoutLeft(lines: string[]): string[] {
     const [, name = "", value = ""] = /^([^=]+)=([^;]*)/.exec(line) ?? [];
     return { name, value };
   });
-  return left.has(signInOf(cookies) ?? "") ? lines.filter((_, at) => !holdsSignIn(cookies[at]!)) : lines;
+  return hasLeft(cookies) ? lines.filter((_, at) => !holdsSignIn(cookies[at]!)) : lines;
 }
 
 /** An answer of the hosted service. */

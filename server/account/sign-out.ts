@@ -3,6 +3,7 @@ import { MODE } from "../process/mode.ts";
 import { requirePlannerAccess, supabase } from "./connection.ts";
 import { cutOffAgents } from "./cut-off.ts";
 import { signedOutHere } from "./ended-sign-in.ts";
+import { leaveSignIn } from "./left-sign-ins.ts";
 import { refusedBy } from "./refusals.ts";
 import { rememberNext } from "./routing.ts";
 
@@ -22,10 +23,11 @@ export async function signOut(): Promise<ActionResult> {
 
 /** Ends every sign-in of the account. When the service doesn't, this one stays, to try again. */
 export async function signOutEverywhere(): Promise<ActionResult> {
-  await requirePlannerAccess();
+  const { sessionId } = await requirePlannerAccess();
   const { auth } = await supabase();
   const { error } = await auth.signOut({ scope: "global" });
   if (error) return refusedBy(error);
+  leaveSignIn(sessionId);
   if (MODE === "desktop") cutOffAgents();
   signedOutHere();
   return { ok: true, redirect: "/login" };

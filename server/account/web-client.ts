@@ -4,7 +4,7 @@ import { cookies } from "next/headers.js";
 import { tokenOf } from "../device/tokens.ts";
 import { oncePerRequest } from "../process/request.ts";
 import { agentToken } from "./agent-token.ts";
-import { leaveSignIn } from "./left-sign-ins.ts";
+import { hasLeft, leaveSignIn, signInOf } from "./left-sign-ins.ts";
 import { isNotSignedIn } from "./not-signed-in.ts";
 import { renewingOnce, withoutMadeUp } from "./renewals.ts";
 import { supabaseConfig } from "./service.ts";
@@ -30,6 +30,8 @@ export const requestClient = oncePerRequest(async () => {
   return clientOver({
     getAll: () => jar.getAll(),
     setAll(changed) {
+      // Whoever left may be signed in anew by the time of the answer, which would clear that away.
+      if (changed.every(({ value }) => !value) && hasLeft(jar.getAll())) return;
       try {
         for (const { name, value, options } of changed)
           jar.set(name, value, { ...options, ...COOKIE_OPTIONS });
@@ -55,7 +57,7 @@ export async function requestSignIn() {
 /** Ends the sign-in in this browser, also while the service is out of reach. */
 export async function endRequestSignIn(): Promise<void> {
   const jar = await cookies();
-  leaveSignIn(jar.getAll());
+  leaveSignIn(signInOf(jar.getAll()));
   const { auth } = await requestClient();
   await inTime(auth.signOut({ scope: "local" })).catch(() => {});
   for (const { name } of jar.getAll()) {
