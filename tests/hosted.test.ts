@@ -35,8 +35,8 @@ test("an agent that knows only the address is let in once, uses the whole plan, 
   const ada = await app.signIn({ email: "ada@example.com" });
   const page = await open("/login", ada);
   const agent = await connectAgent(app.url, async ({ href }) => {
-    // The page asks three times before it says so, and then goes on trying.
-    for (let times = 0; times < 3; times++) cloud.failNext("GET /auth/v1/oauth/authorizations");
+    // The page says so, and goes on trying.
+    cloud.failNext("GET /auth/v1/oauth/authorizations");
     await page.goto(href);
     await heading(page, "Allow Claude Code to use Tavrenly?");
     const small = page.waitForEvent("popup");

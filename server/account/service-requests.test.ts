@@ -32,11 +32,13 @@ test("a busy service is asked again, and what it answers first counts, if to the
   const reading = patiently(TASKS);
   const saving = patiently(TASKS.replace("tasks", "rpc/save_together"), { method: "POST" });
   const adding = patiently(TASKS, { method: "POST" });
+  const consenting = patiently("https://plan.example.com/auth/v1/oauth/authorizations/a1");
+  const all = [reading, saving, adding, consenting];
   await vi.advanceTimersByTimeAsync(60_000);
-  expect(given()).toEqual(Array(7).fill(false));
-  for (const { answer } of asked.slice(0, 3)) answer(201);
-  expect((await Promise.all([reading, saving, adding])).map(({ status }) => status)).toEqual([201, 201, 201]);
-  expect(given()).toEqual([false, false, false, true, true, true, true]);
+  expect(given()).toEqual(Array(8).fill(false));
+  for (const { answer } of asked.slice(0, 4)) answer(201);
+  expect((await Promise.all(all)).map(({ status }) => status)).toEqual([201, 201, 201, 201]);
+  expect(given()).toEqual([false, false, false, false, true, true, true, true]);
 });
 
 test("a hiccup is asked about soon, and counts only once nothing better can come", async () => {

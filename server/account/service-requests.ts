@@ -40,6 +40,8 @@ const isRead = ({ method = "GET" }: RequestInit = {}) => ["GET", "HEAD"].include
 
 /** By its id the account knows what it has saved already, or is still saving. */
 const SAVES = /\/rpc\/save_together$/;
+/** Of an agent that was let in before it is told once. A second question is refused, as if the request had expired. */
+const TOLD_ONCE = /\/oauth\/authorizations\/[^/]+$/;
 
 /** After how long without an answer it is asked for once more, and after how long then, in milliseconds. */
 const TRIES = [2000, 3000];
@@ -54,7 +56,8 @@ const isHiccup = ({ status }: Response) => status === 408 || status === 429 || s
  */
 export const patiently: typeof fetch = (address, { signal, ...request } = {}) => {
   const { promise: counting, resolve } = Promise.withResolvers<Response>();
-  const waits = isRead(request) || SAVES.test(String(address)) ? [...TRIES] : [];
+  const mayAskAgain = isRead(request) ? !TOLD_ONCE.test(String(address)) : SAVES.test(String(address));
+  const waits = mayAskAgain ? [...TRIES] : [];
   const open = new Set<AbortController>();
   let next: NodeJS.Timeout | undefined;
 
