@@ -78,10 +78,10 @@ test("a task is sent to another computer with a code, started there and sent bac
 
   // What wasn't taken begins the next reply, whichever computer it is written on.
   const there = await desk.open("/today");
-  // Whoever is quicker than the page would begin an empty one.
+  // Whoever is quicker than the page would begin an empty one. What it reads may get lost at first.
   const early = there.locator("button:disabled", { hasText: "Request changes" });
-  const wait = async (route: Route) => early.waitFor().then(() => route.continue());
-  await there.route("**/api/sessions/*/work", wait, { times: 1 });
+  const lose = async (route: Route) => early.waitFor().then(() => route.abort());
+  await there.route("**/api/sessions/*/work", lose, { times: 1 });
   await there.goto(new URL(page.url()).pathname + new URL(page.url()).search);
   for (const one of [there, page]) {
     await button(one, "Request changes").click();

@@ -16,6 +16,7 @@ type LookUps<Id, Found> = {
 };
 
 const KEPT = 20;
+const PAUSE = 2_000;
 
 /**
  * What a page doesn't bring along, since it would outweigh the page: each thing is read when the user reaches for
@@ -49,7 +50,10 @@ export function lookUps<Id, Found>(addressOf: (id: Id) => string): LookUps<Id, F
   return { lookUp, known: (id) => kept.get(id)?.found ?? null };
 }
 
-/** For a component that shows one thing as long as it stands. Until the answer is there, the one before holds. */
+/**
+ * For a component that shows one thing as long as it stands. Until the answer is there, the one before holds. The plan
+ * may stay as it is for long, so a server that doesn't answer is asked again.
+ */
 export function useFound<Id, Found>(
   { lookUp, known }: LookUps<Id, Found>,
   id: Id,
@@ -58,11 +62,17 @@ export function useFound<Id, Found>(
   const [found, setFound] = useState(() => known(id));
   useEffect(() => {
     let current = true;
-    lookUp(id, version).then((answer) => {
-      if (current && answer) startTransition(() => setFound(answer));
-    });
+    let next: ReturnType<typeof setTimeout>;
+    const ask = async () => {
+      const answer = await lookUp(id, version);
+      if (!current) return;
+      if (answer) startTransition(() => setFound(answer));
+      else next = setTimeout(ask, PAUSE);
+    };
+    ask();
     return () => {
       current = false;
+      clearTimeout(next);
     };
   }, [lookUp, id, version]);
   return found;
