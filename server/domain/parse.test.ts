@@ -69,10 +69,14 @@ test("marks count after white space, and the last of several decides", () => {
     ["Gym weekly friday", { title: "Gym", weekly: true }],
     ["Standup every monday 9:30", { title: "Standup", weekly: true, date: "2026-03-09T09:30" }],
     ["Gym at 7 on mondays", { title: "Gym", weekly: true, date: "2026-03-09T07:00" }],
+    ["Gym on mondays", { title: "Gym", weekly: true, date: "2026-03-09" }],
+    ["Yoga mon & thu 7pm", { title: "Yoga", date: "2026-03-09T19:00" }],
+    ["Trening co wtorek i czwartek o 18", { title: "Trening", weekly: true, date: "2026-03-10T18:00" }],
     ["Siłownia co wtorek", { title: "Siłownia", weekly: true, date: "2026-03-10" }],
     ["Review friday 10:00-11:30", { title: "Review", durationMin: 90 }],
     ["Warsztaty w piątek 2-4", { title: "Warsztaty", date: "2026-03-06T14:00", durationMin: 120 }],
     ["Lunch from 12 to 1", { title: "Lunch", durationMin: 60 }],
+    ["Focus time 13-15", { title: "Focus time", date: "2026-03-04T13:00", durationMin: 120 }],
     ["Gas man between 2 and 4pm tomorrow", { title: "Gas man", date: "2026-03-05T14:00", durationMin: 120 }],
     ["Gas man friday between 2 and 4", { title: "Gas man", date: "2026-03-06T14:00", durationMin: 120 }],
     ["Gas man friday between 8 and 12", { title: "Gas man", date: "2026-03-06T08:00", durationMin: 240 }],
@@ -117,6 +121,7 @@ test("the first date is taken out of the title, whatever stands around it", () =
     ["Zapłać czynsz do 10 marca", "Zapłać czynsz", "2026-03-10"],
     ["Things to do tomorrow", "Things to do", "2026-03-05"],
     ["Urlop maj", "Urlop", "2026-05-01"],
+    ["Half term in feb", "Half term", "2027-02-01"],
     ["You may call", "You may call", null],
     ["Movie night friday", "Movie night", "2026-03-06"],
     ["Lunch at 12 eat out", "Lunch eat out", "2026-03-04T12:00"],
@@ -141,7 +146,9 @@ test("the first date is taken out of the title, whatever stands around it", () =
     ["Umyć okna w przyszły weekend", "Umyć okna", "2026-03-14"],
     ["Lunch at 1", "Lunch", "2026-03-04T13:00"],
     ["Lunch @ noon", "Lunch", "2026-03-04T12:00"],
-    ["Train at 4:50", "Train", "2026-03-05T04:50"],
+    ["Train at 4:50", "Train", "2026-03-04T16:50"],
+    ["Train at 04:50", "Train", "2026-03-05T04:50"],
+    ["Jutro budzik 5:15", "budzik", "2026-03-05T05:15"],
     ["Pociąg o 4:15", "Pociąg", "2026-03-05T04:15"],
     ["Kolacja o 7 wieczorem", "Kolacja", "2026-03-04T19:00"],
     ["Wizyta 10.03.2026", "Wizyta", "2026-03-10"],
@@ -197,7 +204,33 @@ test("the first date is taken out of the title, whatever stands around it", () =
     ["Buy milk etc., friday", "Buy milk etc.", "2026-03-06"],
     ["Zapłacić fakturę 3/12 do piątku", "Zapłacić fakturę 3/12", "2026-03-06"],
     ["Umówić 3/12 wizytę", "Umówić wizytę", "2026-03-12"],
+    ["Count the till at 20:00", "Count the till", "2026-03-04T20:00"],
+    ["Rotate keys at the end of the month", "Rotate keys", "2026-03-31"],
+    ["Rent 1200 march 12", "Rent 1200", "2026-03-12"],
+    ["Apr 10: 5 photos to the contest", "5 photos to the contest", "2026-04-10"],
+    ["W Mławie gramy od 17", "W Mławie gramy", "2026-03-04T17:00"],
+    ["Sofa delivery 27.03", "Sofa delivery", "2026-03-27"],
+    ["16.03 wystawić szkło", "wystawić szkło", "2026-03-16"],
+    ["Turniej 15.03 zbiórka 7:45", "Turniej zbiórka", "2026-03-15T07:45"],
+    ["Upgrade node to 22 friday", "Upgrade node to 22", "2026-03-06"],
+    ["Haircut sat 11", "Haircut", "2026-03-07T11:00"],
+    ["Friday babysitter 19-23", "babysitter", "2026-03-06T19:00"],
+    ["Stolik na 6 w piątek 19:30", "Stolik na 6", "2026-03-06T19:30"],
+    ["Fryzjer w piątek na dziewiątą", "Fryzjer", "2026-03-06T09:00"],
+    ["Notariusz jutro o wpół do dwunastej", "Notariusz", "2026-03-05T11:30"],
+    ["Randka w sobotę wieczorem", "Randka", "2026-03-07"],
+    ["Walk the dog half past 12", "Walk the dog", "2026-03-04T12:30"],
+    ["Budżet na maj do piątku", "Budżet na maj", "2026-03-06"],
     ["Set the font to 12 pt tomorrow", "Set the font to 12 pt", "2026-03-05"],
+    ["Call at 7 tomorrow evening", "Call", "2026-03-05T19:00"],
+    ["Friday night dinner at 8", "dinner", "2026-03-06T20:00"],
+    ["Send the invoice by the end of the day", "Send the invoice", "2026-03-04"],
+    ["Lunch 12 april 12 noon", "Lunch", "2026-04-12T12:00"],
+    ["On call from monday, charge the pager", "On call, charge the pager", "2026-03-09"],
+    ["Zebranie 10 III o 18.00", "Zebranie", "2026-03-10T18:00"],
+    ["Kino w sobotę o dwudziestej pierwszej", "Kino", "2026-03-07T21:00"],
+    ["Wpół do trzeciej spacer", "spacer", "2026-03-04T14:30"],
+    ["Raport do przyszłego wtorku", "Raport", "2026-03-10"],
   ];
   for (const [typed, title, date] of cases) {
     expect(parseQuickAdd(typed, new Date(WEDNESDAY)), typed).toMatchObject({ title, date });
@@ -340,12 +373,25 @@ test("a title that only speaks of time stays whole", () => {
     "Update Node to 20.11.15",
     "Odebrać paczkę, ul. 3 Maja 12",
     "Read pages 10–12",
+    "Umowa najmu z panią Kwiecień",
+    "Kawa z Anną Maj",
+    "Show March of the Penguins",
+    "Buy a 3/4 inch elbow",
+    "Powtórka 1/8 finału",
+    "Update the sat nav",
+    "Obejrzeć film pt. Chłopi",
+    "Puzzle 1000 cz dla dziadka",
+    "Python 3.12 na serwerze",
+    "Find the march 2020 dataset",
+    "Low bridge 4.05 m",
+    "Share the notes from monday",
+    "Odwołać trening z 18:00",
   ];
   for (const title of titles) {
     expect(parseQuickAdd(title, new Date(WEDNESDAY))).toEqual({ ...NOTHING, title });
   }
-  const dateless = parseQuickAdd("Buy sun cream", new Date(WEDNESDAY), undefined, ["date"]);
-  expect(dateless).toEqual({ ...NOTHING, title: "Buy sun cream" });
+  const dateless = parseQuickAdd("Watch friday night lights", new Date(WEDNESDAY), undefined, ["date"]);
+  expect(dateless).toEqual({ ...NOTHING, title: "Watch friday night lights" });
 });
 
 test("of a pasted page the beginning is read", () => {

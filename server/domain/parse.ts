@@ -1,7 +1,13 @@
 import { parseTime, toDateStr, toDateTimeStr } from "./dates.ts";
-import { datesIn, type FoundDate, MONTH } from "./english-dates.ts";
-import { inEnglish, normalizePolishDates } from "./polish-dates.ts";
+import { datesIn, type FoundDate } from "./parse/english-dates.ts";
+import { withoutNoDates } from "./parse/no-dates.ts";
+import { normalizePolishDates } from "./parse/polish-dates.ts";
+import { MONTH, SMALL_WORD, WEEKDAY } from "./parse/words.ts";
 import type { Priority } from "./types.ts";
+
+// How a date is found, in `parse/`: `no-dates.ts` blots out what only looks like one, `polish-dates.ts` writes what is
+// Polish in English, and `english-dates.ts` reads that, with steps from `days.ts` and `hours.ts`. Their words are in
+// `words.ts`. `npm run lines` shows what a change does to many everyday lines.
 
 export type QuickAddToken = {
   kind: "priority" | "label" | "project" | "duration" | "repeat" | "date";
@@ -44,18 +50,20 @@ const PRIORITY_WORDS: Readonly<Record<string, Priority>> = {
   "4": 4,
 };
 
-const HOURS = "godz\\.|godziny|godzina|godzin|godz|hours|hour|hrs|hr|h|g";
+const { raw } = String;
+
+const HOURS = raw`godz\.|godziny|godzina|godzin|godz|hours|hour|hrs|hr|h|g`;
 const MINUTES = "minutes|minute|minuty|minuta|minut|mins|min|m";
-const token = (pattern: string) => new RegExp(`(?<!\\S)${pattern}`, "giu");
-const WORD_END = "(?![\\p{L}\\p{N}_])";
+const token = (pattern: string) => new RegExp(raw`(?<!\S)${pattern}`, "giu");
+const WORD_END = raw`(?![\p{L}\p{N}_])`;
 
 const PRIORITY = token(`!(${Object.keys(PRIORITY_WORDS).join("|")})${WORD_END}`);
-const LABEL = token("#([\\p{L}\\p{M}\\p{N}_-]+)");
-const PROJECT = token("@([\\p{L}\\p{M}\\p{N}_-]+)");
+const LABEL = token(raw`#([\p{L}\p{M}\p{N}_-]+)`);
+const PROJECT = token(raw`@([\p{L}\p{M}\p{N}_-]+)`);
 const DURATION = token(
-  `(?:for|przez|na) (\\d+(?:[.,]\\d+)?)\\s*(?:(${HOURS})(?:\\s*(\\d+)\\s*(?:${MINUTES}))?|${MINUTES})${WORD_END}`,
+  raw`(?:for|przez|na) (\d+(?:[.,]\d+)?)\s*(?:(${HOURS})(?:\s*(\d+)\s*(?:${MINUTES}))?|${MINUTES})${WORD_END}`,
 );
-const WEEKLY = token("(?:every week|weekly|each week|co tydzień|co tydzien)(?![\\p{L}\\p{N}])");
+const WEEKLY = token(raw`(?:every week|weekly|each week|co tydzień|co tydzien)(?![\p{L}\p{N}])`);
 
 /** The days of "every tuesday" and "we wtorki". */
 const EVERY_WEEK =
@@ -68,7 +76,7 @@ const LONGEST_DATE = 100;
 /**
  * Takes a typed line apart: "Write report tomorrow !high #work @site for 90 min". A word after "@" that is no
  * project stays in the title: "lunch with @anna". So do pieces of the kinds that the user has taken back, such as
- * the date in "buy sun cream".
+ * the date in "watch friday night lights".
  */
 export function parseQuickAdd(
   line: string,
@@ -91,18 +99,14 @@ export function parseQuickAdd(
   const duration = find("duration", DURATION).at(-1);
   const weekly = !takenBack.includes("repeat") && find("repeat", WEEKLY).length > 0;
 
-  // Blotted out, "#jutro" names no day and "for 2 hours" no hour.
-  const readable = tokens.reduce(
-    (text, { index, text: { length } }) =>
-      text.slice(0, index) + "_".repeat(length) + text.slice(index + length),
-    typed,
-  );
+  // Blotted out, "#jutro" names no day, "for 2 hours" no hour and "sun cream" no Sunday.
+  const readable = withoutNoDates(typed, tokens);
   const dates = takenBack.includes("date")
     ? []
-    : findDates(readable, now).filter((found) => !found.isMention);
-  const { parts, day, hour } = joined(dates);
-  const places = parts.map((found) => withLeadIn(found, typed, readable));
-  for (const { text, index } of places) tokens.push({ kind: "date", text, index });
+    : findDates(readable, now).filter(({ isMention }) => !isMention);
+  const { places, day, hour } = joined(dates, typed);
+  const found = places.map((place) => ({ kind: "date", ...withLeadIn(place, typed, readable) }) as const);
+  tokens.push(...found);
   tokens.sort((a, b) => a.index - b.index);
 
   return {
@@ -114,65 +118,78 @@ export function parseQuickAdd(
     labels,
     projectQuery: project?.toLowerCase() ?? null,
     durationMin: duration ? minutesIn(duration) : (hour?.minutes ?? null),
-    weekly: weekly || places.some(({ text }) => EVERY_WEEK.test(text)),
+    weekly: weekly || found.some(({ text }) => EVERY_WEEK.test(text)),
     tokens,
   };
 }
 
 /** The day and its hour may stand apart: "Friday standup at 9:30". */
-function joined(dates: readonly FoundDate[]) {
-  const [date] = dates;
+function joined(dates: readonly FoundDate[], line: string) {
+  const row = daysInRow(dates, line);
+  const lacking = (["hasDay", "hasHour"] as const).filter((what) => !row.some((found) => found[what]));
   const other =
-    date?.hasDay !== date?.hasHour &&
-    dates.find(({ hasDay, hasHour }) => hasDay === date?.hasHour && hasHour === date?.hasDay);
-  const parts = [date, other].filter((found) => !!found);
+    lacking.length === 1 && dates.find((found) => found[lacking[0]!] && found.hasDay !== found.hasHour);
+  const parts = other ? [...row, other] : row;
   return {
-    parts,
-    day: parts.find(({ hasDay }) => hasDay) ?? date,
+    places: (other ? [row, [other]] : [row]).flatMap(([first, ...others]) => {
+      const last = others.at(-1) ?? first;
+      return first && last
+        ? { index: first.index, text: line.slice(first.index, last.index + last.text.length) }
+        : [];
+    }),
+    day: parts.find(({ hasDay }) => hasDay) ?? parts[0],
     hour: parts.find(({ hasHour }) => hasHour),
   };
 }
 
-const WEEKDAY = "(?:mon|tue|wed|thu|fri|sat|sun)";
-const OVER_THE = "(?:by|before|until|till|for|from|on|over|at) the";
-const LONE_MONTH = new RegExp(`^${MONTH}[a-z]*$`, "i");
-/** "Log in tomorrow" keeps its "in". */
+/** "Mon & thu 7pm" is one piece of the line: the first day, and the hour of all. */
+function daysInRow([date, ...others]: readonly FoundDate[], line: string): FoundDate[] {
+  const days = date ? [date] : [];
+  for (const next of others) {
+    const last = days.at(-1)!;
+    const between = line.slice(last.index + last.text.length, next.index);
+    const isInRow = /^(?:,|\/| [&+])? ?(?:(?:and|i|oraz) )?$/i.test(between);
+    // Tomorrow 10:30 march for climate
+    const isOther = last.hasHour && (next.hasHour || !between.trim());
+    if (!last.hasDay || !next.hasDay || !isInRow || isOther) break;
+    days.push(next);
+  }
+  return days;
+}
+
+/** The words before a date that only lead to it. "Log in tomorrow" keeps its "in", "count the till at 8" its "till". */
 const LEAD_IN = new RegExp(
-  `^(?:${[
-    "(?:by|due|for|from|to|until|till|before|@) (?!the )",
-    "(?:by|due|on|until|till|before) the (?:end|\\d)",
-    `${OVER_THE} weekend`,
-    "(?:dnia|w dniu|do|na|od|po|przed|około|ok\\.|koło|termin) \\d",
-    `on (?:\\d|${MONTH})`,
-    "(?:after|around|about|between) \\d",
+  `^(?:due )?(?:${[
+    "(?:by|due|for|from|to|until|till|before|no later than|@) (?!the |at )", // due friday
+    raw`(?:by|due|before|until|till|for|from|on|over|at) the (?:weekend|end|\d)`, // by the end of march
+    raw`on (?:\d|${MONTH}|${WEEKDAY})`, // on may 12
     "at (?:noon|mid)",
-    `in ${MONTH}`,
-    `(?:every|each) ${WEEKDAY}`,
-    "na weekend",
+    raw`in ${MONTH}\b(?! \d\d?(?!\d))`, // in march
+    `(?:every|each|co) ${WEEKDAY}`, // co wtorek
+    "(?:around|dnia|w dniu|do|na|od|ok|oko[łl]o|ko[łl]o|po|pod|przed) ", // pod koniec marca
   ].join("|")})`,
   "i",
 );
-const POLISH_LEAD_IN = new RegExp(`^(?:(?:dnia|w dniu|do|na|od|po|pod|przed|termin) |co ${WEEKDAY})`, "i");
 
-/** What follows on these words is no noun: "a table for friday at Luigi's", "by friday the invoice". */
-const NO_NOUN =
-  /^ (?:a|an|the|my|our|your|his|her|their|this|these|and|or|then|but|if|when|because|so|as|to|at|in|on|by|with|via|about|before|after|until|till|for|from) /i;
+/** "A table for friday at Luigi's", "by friday the invoice" */
+const NO_NOUN = new RegExp(`^ (?:${SMALL_WORD}) `, "i");
 
 /**
  * The date with the word that leads to it: "Submit the report by friday" is titled "Submit the report". "Cook for
  * saturday guests" keeps its "for", which leads to the guests as well. In `readable` the other tokens are no words.
  */
-function withLeadIn({ index, text }: FoundDate, typed: string, readable: string) {
+function withLeadIn({ index, text }: Pick<FoundDate, "index" | "text">, typed: string, readable: string) {
   const english = normalizePolishDates(text).text;
   const before = typed.slice(0, index);
   const after = readable.slice(index + text.length);
-  const leadIn = /(?<![^\s(]|\bto )(?:w dniu|\p{L}+(?:\.| the)?|@)\s+$/u.exec(before)?.[0] ?? "";
+  const leadIn =
+    /(?<![^\s(]|\bto )(?:w dniu|no later than|(?:due )?\p{L}+(?: the)?|@)\s+$/iu.exec(before)?.[0] ?? "";
   const leadsOn =
     /^(?:for|from|to)\b/i.test(leadIn) &&
     leadIn.length < before.length &&
     /^ [\p{L}\p{N}]/u.test(after) &&
     !NO_NOUN.test(`${after} `);
-  const leads = !leadsOn && (english === text ? LEAD_IN : POLISH_LEAD_IN).test(`${leadIn.trim()} ${english}`);
+  const leads = !leadsOn && LEAD_IN.test(`${leadIn.trim()} ${english}`);
   const start = leads ? index - leadIn.length : index;
   return { text: typed.slice(start, index + text.length), index: start };
 }
@@ -216,7 +233,7 @@ export type TypedDate = {
 /** Reads what was typed into a date field. */
 export function parseWhen(entered: string, now = new Date()): TypedDate | null {
   if (entered.length > LONGEST_DATE) return null;
-  const { day, hour } = joined(findDates(entered, now, true));
+  const { day, hour } = joined(findDates(entered, now, true), entered);
   if (!day) return null;
   // The 9 of "fri 9" could be anything in a sentence. Here it's an hour, or the day itself.
   const besides = entered.replace(day.text, "");
@@ -225,58 +242,14 @@ export function parseWhen(entered: string, now = new Date()): TypedDate | null {
   return { day: toDateStr(day.at), time, dayGiven: day.hasDay };
 }
 
-/** In a sentence 24.12 could be a version or a price. */
-const LONE_DAY = /^(\s*)(\d{1,2})\.(0?[1-9]|1[0-2])(?=\.?(?:\s|$))/;
+/** In a sentence 9.3 could be a version or a price. */
+const LONE_DAY = /^(\s*)(\d{1,2})\.([1-9])(?=\.?(?:\s|$))/;
 
 /** The dates of an English or Polish text, with their place in it. */
 function findDates(typed: string, now: Date, isAlone = false): FoundDate[] {
   const { text, sourceRange } = normalizePolishDates(typed);
-  return datesIn(isAlone ? text.replace(LONE_DAY, "$1$3/$2") : text, now)
-    .map((found) => ({ ...found, ...sourceRange(found.index, found.text.length) }))
-    .filter(({ index, text }) => !isOtherWord(text, typed.slice(0, index), typed.slice(index + text.length)));
+  return datesIn(isAlone ? text.replace(LONE_DAY, "$1$3/$2") : text, now).map((found) => ({
+    ...found,
+    ...sourceRange(found.index, found.text.length),
+  }));
 }
-
-/** Words that are no date behind others. */
-const NO_DATES: [behind: RegExp, words: RegExp][] = [
-  // Another day than the one that would be read.
-  [
-    /(?:\b(?:every|each) (?:other|second)|\bco drug\p{L}+|początku|połowie|\b(?:beginning|middle) of) $/iu,
-    /./,
-  ],
-  [
-    /(?<!\p{L})(?:first|second|third|fourth|(?:pierwsz|drug|trzec|ostatni)\p{L}*) $/iu,
-    new RegExp(`^${WEEKDAY}[a-z]*$`, "i"),
-  ],
-  // What the task is about: "raport z marca", "ask if friday works", "plan next week", "enjoy the weekend".
-  [/(?<!\S)(?:z|ze|if|whether|czy) $/i, /./],
-  [/(?<!\S)(?:o|about) $/i, /^\p{L}/u],
-  [/(?<!\S)(?:nr\.?|no\.|numer|number) $/i, /^\d/],
-  // Faktura VAT 3/12/2026. In "pay invoice 3/12" it is the day to pay.
-  [
-    /(?<!\p{L})(?:fv|faktur\p{L}*|proform\p{L}*|korekt\p{L}*|rachun\p{L}*|um[oó]w(?:[aąeęy]|ie)|zam[oó]wieni\p{L}*|zleceni\p{L}*|ofert\p{L}*)(?: vat| fv)? $/iu,
-    /^\d+\/\d/,
-  ],
-  // ul. 3 Maja 12, ul. Długa 5/7
-  [/(?<!\p{L})(?:(?:ul|al|pl|os)\.|ulic\p{L}+) (?:\p{L}+ ){0,3}$/iu, /^\d+(?: \p{L}+|\/\d+)$/u],
-  [/^\s*(?:plan|zaplanować) $/i, /week|tydzień/i],
-  [new RegExp(`\\bthe $(?<!\\b${OVER_THE} )`, "i"), /^weekend$/i],
-];
-
-/** Words that name a day or a month elsewhere: "the today view", "raport cz. 2", "you may call", "faktura za luty". */
-function isOtherWord(word: string, before: string, after: string): boolean {
-  const describes = /^ \p{L}/u.test(after);
-  if (NO_DATES.some(([behind, words]) => behind.test(before) && words.test(inEnglish(word)))) return true;
-  if (/^\S+$/.test(word) && /\bthe $/i.test(before) && describes) return true;
-  if (/^(?:cz|pt)\.$/i.test(word)) return /^ ?(?:\d|[IVX]+\b|["„“])/.test(after);
-  // 3/2026 is an invoice more often than a month.
-  const isNumber = /^\d+\/\d{4}$/.test(word);
-  if (!(isMonth(word) || isNumber) || !(before + after).trim()) return false;
-  if (/(?<!\S)(?:for|of|za(?: miesiąc)?|(?:pierwsz|drug|trzec|ostatni)\p{L}* \p{L}+) $/iu.test(before))
-    return true;
-  return (
-    (/^may$/i.test(word) || isNumber || describes) &&
-    !/(?<!\S)(?:in|by|until|till|before|do|na|w) $/i.test(before)
-  );
-}
-
-const isMonth = (word: string) => LONE_MONTH.test(inEnglish(word));

@@ -29,6 +29,8 @@ test("dates are read as figures and as words", () => {
     ["2026-05-04T09:05:30", "2026-05-04T09:05"],
     ["today", "2026-03-05"],
     ["friday 14:00", "2026-03-06T14:00"],
+    ["friday 3:30", "2026-03-06T03:30"],
+    ["friday 3:30 pm", "2026-03-06T15:30"],
     ["in 2 weeks", "2026-03-19"],
     ["by last monday", "2026-03-02"],
     ["friday 14:00 EST", toDateTimeStr(new Date("2026-03-06T14:00-05:00"))],

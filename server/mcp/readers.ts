@@ -9,9 +9,9 @@ import {
   toDateStr,
   toDateTimeStr,
 } from "../domain/dates.ts";
-import { datesIn } from "../domain/english-dates.ts";
 import { areaIconOf, findAreaIcons } from "../domain/icons.ts";
 import { PALETTE } from "../domain/palette.ts";
+import { datesIn } from "../domain/parse/english-dates.ts";
 import type { Subtask, Task } from "../domain/types.ts";
 import { EXAMPLE_ICONS, PALETTE_NAMES } from "./fields.ts";
 import { refuse } from "./refusal.ts";
@@ -52,7 +52,9 @@ function readExactDate(text: string): string | null {
   return hours && minutes ? `${date}T${realTime(hours, minutes)}` : date;
 }
 
-function readWords(text: string, now: Date): string | null {
+function readWords(written: string, now: Date): string | null {
+  // People mean the afternoon by 3:30, agents don't.
+  const text = written.replace(/(?<![\d:])(?=\d:\d\d)/g, "0");
   const [found] = text.length > LONGEST_DATE ? [] : datesIn(text, now, true);
   // "Freitag 10:00" is no 10:00 today, and "first monday of may" not the coming one.
   if (!found || text.replace(found.text, "").replace(BESIDE_DATE, "")) return null;

@@ -81,7 +81,7 @@ export const projectNamed = (word: string, projects: readonly Project[]) =>
   projects.find(({ name }) => name.toLowerCase() === word) ??
   projects.find(({ id, name }) => id.startsWith(word) || name.toLowerCase().startsWith(word));
 
-/** Who clears a date or a repeat that the line gave has typed none: "Buy sun cream", "Weekly review". */
+/** Who clears a date or a repeat that the line gave has typed none: "Watch friday night lights", "Weekly review". */
 export const takenBack = ({ due, weekly }: Choices): QuickAddToken["kind"][] => [
   ...(due === null ? (["date"] as const) : []),
   ...(weekly === false ? (["repeat"] as const) : []),
