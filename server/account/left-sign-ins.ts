@@ -29,20 +29,26 @@ export function leaveSignIn(id: string | null): void {
 
 export const hasLeft = (cookies: readonly Cookie[]) => left.has(signInOf(cookies) ?? "");
 
+function cookieOf(text: string): Cookie {
+  const [, name = "", value = ""] = /^([^=]+)=([^;]*)/.exec(text) ?? [];
+  return { name, value };
+}
+
 /** What an answer may still set. Of a sign-in that was left while it was under way it would bring back the cookies. */
-function withoutLeft(lines: string[]): string[] {
-  const cookies = lines.map((line) => {
-    const [, name = "", value = ""] = /^([^=]+)=([^;]*)/.exec(line) ?? [];
-    return { name, value };
-  });
-  return hasLeft(cookies) ? lines.filter((_, at) => !holdsSignIn(cookies[at]!)) : lines;
+function withoutLeft(lines: string[], sent: string): string[] {
+  // A renewal sets only the pieces that it changes: the browser puts them among those that it sent.
+  const kept = [...sent.split("; "), ...lines].map(cookieOf);
+  return hasLeft(kept) ? lines.filter((line) => !holdsSignIn(cookieOf(line))) : lines;
 }
 
 /** An answer of the hosted service. */
 export class HostedResponse<Request extends IncomingMessage> extends ServerResponse<Request> {
   override writeHead(...given: unknown[]): this {
     const cookies = this.getHeader("set-cookie");
-    if (cookies) this.setHeader("set-cookie", withoutLeft([cookies].flat().map(String)));
+    if (cookies) {
+      const lines = [cookies].flat().map(String);
+      this.setHeader("set-cookie", withoutLeft(lines, this.req.headers.cookie ?? ""));
+    }
     return super.writeHead(...(given as Parameters<ServerResponse["writeHead"]>));
   }
 }
