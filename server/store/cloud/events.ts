@@ -32,7 +32,9 @@ export const setEventDone: StoreFacade["setEventDone"] = async (eventId, day, do
   const row = await rowOf(cloud.from("events").select("done_on").eq("id", eventId).maybeSingle());
   if (!row) return;
   const days = withDoneDay(doneDaysOf(row.done_on), day, done);
-  await replaceIn("events", eventId, row, { done_on: days });
+  // An agent can write numbers there too. One that comes back rounded would never be what is stored.
+  const isExact = [row.done_on].flat().every((day) => typeof day === "string");
+  await replaceIn("events", eventId, isExact ? row : {}, { done_on: days });
 };
 
 export const occurrences: StoreFacade["occurrences"] = async (fromDay, toDay) =>

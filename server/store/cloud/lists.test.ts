@@ -65,6 +65,10 @@ test("a change goes by what others did right before it was saved", async () => {
   before("save_together", () => store.setEventDone(eventId, "2026-03-16", true));
   await untilCurrent(() => store.setEventDone(eventId, "2026-03-09", true));
   expect((await store.getEvent(eventId))?.doneOn).toEqual(["2026-03-09", "2026-03-16"]);
+  // An agent can write there what is no day.
+  await account.cloud.database.exec("update events set done_on = '[12345678901234567890]'");
+  await store.setEventDone(eventId, "2026-03-09", true);
+  expect((await store.getEvent(eventId))?.doneOn).toEqual(["2026-03-09"]);
 
   const area = await store.createArea({ name: "Garden", color: "#123456" });
   const project = await store.createProject({ name: "Pond", areaId: area.id });
