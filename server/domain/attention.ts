@@ -117,6 +117,10 @@ export const isStart = ({ kind }: Pick<SessionEvent, "kind">) => STARTS.includes
 export const isAttached = (events: readonly SessionEvent[]) =>
   events.findLast((event) => isStart(event) || event.kind === "attached")?.kind === "attached";
 
+/** When a session ended that nobody saw end: with the last that was heard of it. */
+export const lastHeardAt = ({ startedAt }: Pick<Session, "startedAt">, events: readonly SessionEvent[]) =>
+  events.at(-1)?.at ?? startedAt;
+
 const ENDS: readonly string[] = ["finished", "done", "closed", "ended"] satisfies EventKind[];
 
 /** Whether the user closed the session, whose agent may go on. */

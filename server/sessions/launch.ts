@@ -74,15 +74,19 @@ export function refuseIf(problem: string | null): void {
 
 const queue = processWide("launches", () => ({ last: Promise.resolve() as Promise<unknown> }));
 
-/** Runs one launch after the other, so that each sees the sessions of those before it. */
-export function inLaunchQueue(launch: () => Promise<LaunchResult>): Promise<LaunchResult> {
-  const result = queue.last.then(launch).catch((failure): LaunchResult => {
-    if (failure instanceof LaunchRefusal) return { ok: false, error: failure.message };
-    throw failure;
-  });
+/** Runs the work while no agent is being opened, whose session and task change one after the other. */
+export function betweenLaunches<Result>(work: () => Promise<Result>): Promise<Result> {
+  const result = queue.last.then(work);
   queue.last = result.catch(() => {});
   return result;
 }
+
+/** Runs one launch after the other, so that each sees the sessions of those before it. */
+export const inLaunchQueue = (launch: () => Promise<LaunchResult>): Promise<LaunchResult> =>
+  betweenLaunches(launch).catch((failure): LaunchResult => {
+    if (failure instanceof LaunchRefusal) return { ok: false, error: failure.message };
+    throw failure;
+  });
 
 /** For whoever asked from elsewhere: they hear also of a launch that broke off. */
 export const orWhyNot = (launch: Promise<LaunchResult>): Promise<LaunchResult> =>

@@ -10,6 +10,7 @@ import type {
   SessionReport,
   SessionStatus,
 } from "../domain/types.ts";
+import { processWide } from "../process/process-wide.ts";
 import type { SessionInput } from "../store/contract.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
@@ -23,6 +24,7 @@ import {
   changeTasks,
   closeCutOff,
   closeSession,
+  endLeftOver,
   finishTask,
   requestChanges,
   untakenIn,
@@ -99,12 +101,16 @@ test("a session that outlived its task ends once the planner has started again",
   for (const [status, before] of left) {
     const { id: taskId } = await store.createTask({ title: "Task", status });
     const session = await store.createSession({ taskId, agent: "codex", surface: "desktop", status: before });
+    await store.addSessionEvent(session.id, "progress", "Half of it");
     ids.push(session.id);
   }
+  vi.setSystemTime(new Date("2026-03-26T10:00:00"));
   updateDevice({ withoutAccount: true });
   await checkSessions();
   const now = await Promise.all(ids.map((id) => store.getSession(id)));
   expect(now.map((session) => session?.status)).toEqual(left.map(([, , after]) => after));
+  // Its three weeks of silence don't count as work.
+  expect([now[0]?.finishedAt, now[1]?.endedAt]).toEqual(["2026-03-05T10:00:00", "2026-03-05T10:00:00"]);
 });
 
 test("a hand-back is stored whole, or not at all", async () => {
@@ -151,11 +157,12 @@ test("a session whose agent lost its access while another plan was in use is clo
   cutOffAgents();
   deviceFor("bob");
   issueSessionToken(resumed!, taskId);
+  vi.setSystemTime(new Date("2026-03-26T10:00:00"));
   await closeCutOff();
   expect(await store.getSession(left!)).toMatchObject({ status: "running" });
   updateDevice({ withoutAccount: true });
   await closeCutOff();
-  expect(await store.getSession(left!)).toMatchObject({ status: "closed" });
+  expect(await store.getSession(left!)).toMatchObject({ status: "closed", endedAt: "2026-03-05T10:00:00" });
   expect(await store.getSession(resumed!)).toMatchObject({ status: "running" });
   expect(await store.getTask(taskId)).toMatchObject({ status: "todo" });
   expect((await store.sessionEvents(left!)).map(({ text }) => text)).toEqual([
@@ -227,13 +234,14 @@ test("words that no other computer took begin the next reply, until the agent ha
 test("what the user writes back reaches the agent in a new terminal, or nothing changes", async () => {
   vi.useRealTimers();
   const computer = agentsComputer();
-  const { id: taskId, key } = await store.createTask({ title: "Task", status: "review" });
+  const { id: taskId, key } = await store.createTask({ title: "Task", status: "done" });
   const { id } = await store.createSession({
     taskId,
     agent: "codex",
     status: "finished",
     cliSessionId: "old",
   });
+  await store.addSessionEvent(id, "finished", "It's there");
   // The agent handed its work back without waiting for the answer.
   const expiresAt = new Date(Date.now() + 60_000).toISOString();
   const question = { kind: "question", text: "Red?", expiresAt, remoteOk: false } as const;
@@ -248,8 +256,12 @@ test("what the user writes back reaches the agent in a new terminal, or nothing 
   vi.stubEnv("PATH", path);
   expect(await requestChanges(id, " \n")).toEqual({ ok: false, error: "Write what should change" });
   const answers = `My answers to your questions:\n${"Yes, ".repeat(40)}`;
-  const results = await Promise.all([requestChanges(id, answers), requestChanges(id, "Again")]);
-  expect(results).toMatchObject([
+  const sent = Promise.all([requestChanges(id, answers), requestChanges(id, "Again")]);
+  await vi.waitFor(async () => expect(await store.getSession(id)).toMatchObject({ status: "running" }));
+  // As a planner that has just started does.
+  processWide("plans-looked-through", () => new Set()).clear();
+  await endLeftOver();
+  expect(await sent).toMatchObject([
     {
       ok: true,
       message: "Sent to Codex in a new terminal",
@@ -260,7 +272,7 @@ test("what the user writes back reaches the agent in a new terminal, or nothing 
   expect(await store.getAsk(ask.id)).toMatchObject({ status: "withdrawn" });
   expect((await store.latestSessionReport(id))?.changes).toBe(answers.trim());
   expect(await store.getTask(taskId)).toMatchObject({ status: "progress" });
-  const [event] = await computer.events(id);
+  const [, event] = await computer.events(id);
   expect(event).toBe(`changes_requested: You answered its questions: ${"Yes, ".repeat(28).trim()}…`);
   expect((await computer.start("codex")).args.at(-1)).toContain(
     `Tavrenly task ${key}, session ${id}: the user reviewed your work and wrote back.`,

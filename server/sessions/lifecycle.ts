@@ -3,7 +3,7 @@ import { isNobodyIn, planOwner } from "../account/scope.ts";
 import { takeDiff } from "../agents/diff.ts";
 import { deviceConfig, updateDevice } from "../device/config.ts";
 import { cutOffSessions } from "../device/tokens.ts";
-import { endedByYouText, isInOwnTerminal, TASK_CANCELED } from "../domain/attention.ts";
+import { endedByYouText, isInOwnTerminal, lastHeardAt, TASK_CANCELED } from "../domain/attention.ts";
 import { isOpenTask } from "../domain/counts.ts";
 import { nowStamp } from "../domain/dates.ts";
 import {
@@ -21,7 +21,7 @@ import { processWide } from "../process/process-wide.ts";
 import type { ReportInput, TaskInput, Write } from "../store/contract.ts";
 import { store, together } from "../store/facade.ts";
 import { withdrawAsks } from "./asks.ts";
-import { inLaunchQueue, type LaunchResult, refuse, refuseIf, succeeded } from "./launch.ts";
+import { betweenLaunches, inLaunchQueue, type LaunchResult, refuse, refuseIf, succeeded } from "./launch.ts";
 import { changesSurfaceProblem, reopenProblem } from "./place.ts";
 import { reopenForChanges } from "./resume.ts";
 import { awaitConnection } from "./signals.ts";
@@ -79,7 +79,11 @@ async function writesOf(
 }
 
 /** False when there is no such session. */
-export async function closeSession(sessionId: string, why = "You closed the session"): Promise<boolean> {
+export async function closeSession(
+  sessionId: string,
+  why = "You closed the session",
+  endOf: EndOf = nowStamp,
+): Promise<boolean> {
   const session = await store.getSession(sessionId);
   if (!session) return false;
   if (MODE === "desktop") cutOffSessions([sessionId]);
@@ -87,12 +91,18 @@ export async function closeSession(sessionId: string, why = "You closed the sess
   const task = await store.getTask(session.taskId);
   await together(
     ...(task?.status === "progress" ? [["updateTask", task.id, { status: "todo" }] as const] : []),
-    ["updateSession", sessionId, { status: "closed", endedAt: nowStamp() }],
+    ["updateSession", sessionId, { status: "closed", endedAt: await endOf(session) }],
     ["addSessionEvent", sessionId, "closed", why],
   );
   await withdrawAsks(sessionId);
   return true;
 }
+
+/** When a session ended that is noted as ended now. */
+type EndOf = (session: Session) => string | Promise<string>;
+
+/** It was over before, and nobody saw its end. */
+const whenLastHeard: EndOf = async (session) => lastHeardAt(session, await store.sessionEvents(session.id));
 
 /** Whose plan is in use here; null when nobody's is. */
 async function planInUse(): Promise<string | null> {
@@ -109,7 +119,7 @@ export async function closeCutOff(): Promise<void> {
   for (const id of ids) {
     // Somebody was quicker to resume it.
     const isBack = Object.values(deviceConfig().sessionTokens).some(({ sessionId }) => sessionId === id);
-    if (!isBack) await closeSession(id, CUT_OFF_TEXT);
+    if (!isBack) await closeSession(id, CUT_OFF_TEXT, whenLastHeard);
   }
   updateDevice(({ cutOff = {} }) => {
     const left = cutOff[plan]?.filter((id) => !ids.includes(id));
@@ -144,22 +154,20 @@ async function afterTaskDone(taskId: number): Promise<void> {
 }
 
 /** When the task is done, or canceled. */
-async function endSessions(taskId: number, isCanceled = false): Promise<void> {
+async function endSessions(taskId: number, isCanceled = false, endOf: EndOf = nowStamp): Promise<void> {
   const sessions = await store.listSessions({ taskId });
   const checked = sessions.filter(({ status }) => status === "finished");
   const live = sessions.filter(isLiveSession);
   const events = await store.sessionEventsFor(live.map(({ id }) => id));
   // Nothing tells of their end, so they would go on for ever.
   const alone = live.filter((session) => !isInOwnTerminal(session, events[session.id] ?? []));
-  if (isCanceled) for (const { id } of alone) await closeSession(id, TASK_CANCELED);
+  if (isCanceled) for (const { id } of alone) await closeSession(id, TASK_CANCELED, endOf);
   const why = isCanceled ? TASK_CANCELED : "You marked it done";
   const ended = isCanceled ? checked : [...checked, ...alone];
+  const ends = await Promise.all(ended.map((session) => session.finishedAt ?? endOf(session)));
   await together(
     ...ended.map(({ id }) => ["addSessionEvent", id, "done", why] as const),
-    ...ended.map(
-      ({ id, finishedAt }) =>
-        ["updateSession", id, { status: "done", finishedAt: finishedAt ?? nowStamp() }] as const,
-    ),
+    ...ended.map(({ id }, at) => ["updateSession", id, { status: "done", finishedAt: ends[at] }] as const),
   );
   for (const { id } of ended) await withdrawAsks(id);
   // Others had ended before without a hand-back.
@@ -175,9 +183,13 @@ const lookedThrough = processWide("plans-looked-through", () => new Set<string>(
 export async function endLeftOver(): Promise<void> {
   const plan = await planInUse();
   if (!plan || lookedThrough.has(plan)) return;
-  const open = await store.listSessions({ status: [...LIVE_STATUSES, "finished"] });
-  const tasks = await store.listTasks({ ids: [...new Set(open.map(({ taskId }) => taskId))] });
-  for (const task of tasks) if (!isOpenTask(task)) await endSessions(task.id, task.status === "canceled");
+  // A session that is sent back to its agent runs before its task is open again.
+  await betweenLaunches(async () => {
+    const open = await store.listSessions({ status: [...LIVE_STATUSES, "finished"] });
+    const tasks = await store.listTasks({ ids: [...new Set(open.map(({ taskId }) => taskId))] });
+    const over = tasks.filter((task) => !isOpenTask(task));
+    for (const { id, status } of over) await endSessions(id, status === "canceled", whenLastHeard);
+  });
   lookedThrough.add(plan);
 }
 

@@ -8,6 +8,7 @@ import {
   isInTerminal,
   isNeutralEvent,
   isStart,
+  lastHeardAt,
   QUIET_MS,
 } from "../domain/attention.ts";
 import { momentOf } from "../domain/dates.ts";
@@ -103,8 +104,8 @@ async function hasLeftCodex(session: Session): Promise<boolean> {
   return true;
 }
 
-const lastEventAt = async ({ id, startedAt }: Session): Promise<number> =>
-  momentOf((await store.sessionEvents(id)).at(-1)?.at ?? startedAt);
+const lastEventAt = async (session: Session): Promise<number> =>
+  momentOf(lastHeardAt(session, await store.sessionEvents(session.id)));
 
 /**
  * Until when nobody but the session's own agent can have opened its conversation: that was heard later, or had just been
