@@ -1,6 +1,7 @@
 import { utimesSync } from "node:fs";
 import Database from "better-sqlite3";
 import { beforeEach, expect, test, vi } from "vitest";
+import { momentOf } from "../domain/dates.ts";
 import type { Agent, EventKind } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
 import { agentsComputer } from "./agents-computer.testing.ts";
@@ -51,6 +52,10 @@ const stateOf = async ({ id }: { id: string }) => {
   return [session.status, Number(session.cliSessionId?.slice(-2)), last.kind];
 };
 
+/** In seconds after the start. */
+const endOf = async ({ id }: { id: string }) =>
+  (momentOf((await store.getSession(id))!.endedAt!) - START) / 1000;
+
 test("Claude Code that ended without a word is told of, and followed where it goes on", async () => {
   const [killed, open, cleared, silent, elsewhere] = [
     await newSession("claude", 11),
@@ -80,6 +85,8 @@ test("Claude Code that ended without a word is told of, and followed where it go
     ["running", 99, "picked_up"],
     ["running", 16, "waiting"],
   ]);
+  // No look before had seen it.
+  expect(await endOf(killed)).toBe(0);
 
   // The same program goes on with a conversation that has another name.
   opens(33, "Another name", "idle", 23);
@@ -110,6 +117,7 @@ test("Claude Code isn't taken to have ended while its program may go on under an
   later(600);
   await checkSessions();
   expect(await stateOf(session)).toEqual(["closed", 11, "ended"]);
+  expect(await endOf(session)).toBe(500);
 });
 
 test("Claude Code that was sent to the background goes on when its terminal is closed", async () => {

@@ -11,7 +11,7 @@ import {
   lastHeardAt,
   QUIET_MS,
 } from "../domain/attention.ts";
-import { momentOf } from "../domain/dates.ts";
+import { momentOf, toStamp } from "../domain/dates.ts";
 import type { Session, SessionEvent } from "../domain/types.ts";
 import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
@@ -43,8 +43,9 @@ export async function lookAtAgents(
   const judged = sessions.filter((session) => mayJudge(session, events[session.id] ?? [], now));
   const isNew = (session: Session) => !mayJudge(session, events[session.id] ?? [], looks.at);
   if (judged.length === 0 || (Math.abs(now - looks.at) < BETWEEN_LOOKS && !judged.some(isNew))) return;
+  const seenAt = looks.at;
   looks.at = now;
-  await lookAt(judged);
+  await lookAt(judged, seenAt);
 }
 
 /** For a conversation whose program isn't known yet: its user may begin another one there at any time. */
@@ -64,7 +65,7 @@ function mayJudge(session: Session, events: readonly SessionEvent[], now: number
   return isHeard && isKnown && now - startedAt >= QUIET_MS && !isBeingOpened(session.id);
 }
 
-async function lookAt(sessions: readonly Session[]): Promise<void> {
+async function lookAt(sessions: readonly Session[], seenAt: number): Promise<void> {
   const asked = Date.now();
   const open = sessions.some(({ agent }) => agent === "claude") ? await openInClaude() : null;
   for (const { id } of sessions) {
@@ -73,13 +74,13 @@ async function lookAt(sessions: readonly Session[]): Promise<void> {
     const events = await store.sessionEvents(id);
     if (!session?.cliSessionId || !(await mayAsk(session)) || !mayJudge(session, events, asked)) continue;
     if (session.agent === "codex") {
-      if (await hasLeftCodex(session)) await end(session);
+      if (await hasLeftCodex(session)) await end(session, seenAt);
     } else if (open) {
       const own = await ownIn(open, session);
       if (own) {
         await goOnWith(session, own);
         await noteStatus(session, events, own.status, asked);
-      } else if (await hasLeftClaude(open, session, events)) await end(session);
+      } else if (await hasLeftClaude(open, session, events)) await end(session, seenAt);
     }
   }
 }
@@ -180,13 +181,17 @@ async function noteStatus({ id }: Session, events: SessionEvent[], status: strin
   }
 }
 
-/** Only of conversations that the agent keeps here does it tell whether they are open. */
-async function end(session: Session): Promise<void> {
+/**
+ * Only of conversations that the agent keeps here does it tell whether they are open. The last look still saw this one:
+ * when there was none, as after a start, its agent may be gone for weeks.
+ */
+async function end(session: Session, seenAt: number): Promise<void> {
   const { id, agent } = session;
   for (const conversation of conversationsOf(session)) {
     if (!(await conversationFolder(agent, conversation))) continue;
     // Its user may have been quicker.
-    if (!isBeingOpened(id)) await noteEnded(id, id);
+    const endedAt = toStamp(new Date(Math.max(seenAt, await lastEventAt(session))));
+    if (!isBeingOpened(id)) await noteEnded(id, id, endedAt);
     return;
   }
 }

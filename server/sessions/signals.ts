@@ -305,14 +305,14 @@ export const noteOwnQuestion = ({ id, agent }: Session, question: string): Promi
   store.addSessionEvent(id, ...asksItself(AGENT_LABEL[agent], question));
 
 /** The agent's program has ended, or its terminal is gone. What ends is told once; the task stays as it is. */
-export const noteEnded = (sessionId: string, hookedId: string): Promise<void> =>
+export const noteEnded = (sessionId: string, hookedId: string, endedAt = nowStamp()): Promise<void> =>
   inTurn("signals", sessionId, async () => {
     const session = sessionId === hookedId ? await store.getSession(sessionId) : null;
     if (!session) return;
     const isBack = isHandedBack(session);
     if (await mayAsk(session)) {
       await together(
-        ["updateSession", sessionId, { ...(!isBack && { status: "closed" }), endedAt: nowStamp() }],
+        ["updateSession", sessionId, { ...(!isBack && { status: "closed" }), endedAt }],
         ["addSessionEvent", sessionId, "ended", `${AGENT_LABEL[session.agent]} ended its session`],
       );
     }
