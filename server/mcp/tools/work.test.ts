@@ -157,6 +157,26 @@ test("an agent speaks for its own task alone, and never for the user's", async (
   expect(await owner.call("close_session", { session: sessionId })).toContain("· closed ·");
 });
 
+test("an agent whose task the user ended isn't told to begin again, and may hand in what it has", async () => {
+  const owner = await startDay();
+  const over = "The user ended this session or took the task over. Stop here and ask in this conversation.";
+  for (const [task, status] of [
+    ["DEV-1", "done"],
+    ["DEV-2", "canceled"],
+  ] as const) {
+    await owner.call("create_task", { title: "Rent", area: "dev" });
+    await owner.call("start_task", { task });
+    await owner.call("update_task", { task, status });
+    await owner.expectRefusals([
+      ["report_progress", { task, message: "Half of it" }, over],
+      ["ask_user", { task, question: "Now?" }, over],
+    ]);
+    expect(await owner.call("finish_task", { task, summary: "Half of it" })).toContain(
+      "Recorded your report",
+    );
+  }
+});
+
 test("a question waits for its answer", async () => {
   const { agent, token, key, sessionId, kinds } = await atWork();
   const asked = agent.call("ask_user", { task: key, question: "Blue or red?" });

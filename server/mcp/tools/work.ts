@@ -2,6 +2,7 @@ import { z } from "zod";
 import { removeImageFiles } from "../../device/images.ts";
 import { AGENT_LABEL } from "../../domain/agents.ts";
 import { attentionOf, planText } from "../../domain/attention.ts";
+import { isOpenTask } from "../../domain/counts.ts";
 import { isAnswers, isLiveSession } from "../../domain/sessions.ts";
 import { oneLine } from "../../domain/text.ts";
 import type { EventKind, Session, SessionReport, Task } from "../../domain/types.ts";
@@ -113,6 +114,10 @@ function rules({ key, doneWhen }: Task, { id }: Session): string[] {
 async function liveSession(task: Task, sessionId?: string): Promise<Session> {
   const session = await workSession(task, sessionId);
   if (session && isLiveSession(session)) return session;
+  // Starting again would bring the task back.
+  if (!isOpenTask(task)) {
+    refuse("The user ended this session or took the task over. Stop here and ask in this conversation.");
+  }
   refuse(`${task.key} has no running session. Call start_task with task ${task.key} first.`);
 }
 
