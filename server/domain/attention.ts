@@ -192,6 +192,12 @@ function isRestart({ kind, text }: SessionEvent): boolean {
 export const endedByYouText = (summary: string) =>
   summary ? `You marked it finished: ${summary}` : "You marked it finished";
 
+/** Whether an agent has handed the session's work back since its own one was started last. */
+export function wasHandedBack(events: readonly SessionEvent[]): boolean {
+  const last = events.findLast((event) => event.kind === "finished" || isStart(event));
+  return last?.kind === "finished" && !endedByYou(last);
+}
+
 /** The user may end the work in the agent's place. */
 export const endedByYou = ({ kind, text }: Pick<SessionEvent, "kind" | "text">) =>
   kind === "finished" && text.startsWith(endedByYouText(""));

@@ -48,7 +48,7 @@ test("the sessions of a task end with it, but for agents in terminals that the p
     done: SessionStatus,
     canceled: SessionStatus,
   ][] = [
-    [{ status: "finished" }, "started, finished", "done", "done"],
+    [{ status: "finished" }, "started, finished: You marked it finished", "done", "done"],
     [{ status: "closed" }, "started, ended", "closed", "closed"],
     [{ surface: "cloud" }, "started", "done", "closed"],
     [{ surface: "desktop" }, "opened", "done", "closed"],
@@ -57,6 +57,7 @@ test("the sessions of a task end with it, but for agents in terminals that the p
     [{}, "", "running", "running"],
     [{}, `started, ${inApp}`, "running", "running"],
     [{}, "started, finished: You marked it finished, picked_up", "running", "running"],
+    [{}, "started, finished: Another agent was quicker, picked_up", "running", "running"],
     [{}, `${outside}, ended, resumed: Reopened in a terminal`, "running", "running"],
     [{ surface: "desktop" }, "opened, resumed: Reopened in a new terminal", "running", "running"],
   ];

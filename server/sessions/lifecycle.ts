@@ -3,7 +3,13 @@ import { isNobodyIn, planOwner } from "../account/scope.ts";
 import { takeDiff } from "../agents/diff.ts";
 import { deviceConfig, updateDevice } from "../device/config.ts";
 import { cutOffSessions } from "../device/tokens.ts";
-import { endedByYouText, isInOwnTerminal, lastHeardAt, TASK_CANCELED } from "../domain/attention.ts";
+import {
+  endedByYouText,
+  isInOwnTerminal,
+  lastHeardAt,
+  TASK_CANCELED,
+  wasHandedBack,
+} from "../domain/attention.ts";
 import { isOpenTask } from "../domain/counts.ts";
 import { nowStamp } from "../domain/dates.ts";
 import {
@@ -118,8 +124,7 @@ export async function closeCutOff(): Promise<void> {
   if (!ids) return;
   for (const id of ids) {
     // Somebody was quicker to resume it.
-    const isBack = Object.values(deviceConfig().sessionTokens).some(({ sessionId }) => sessionId === id);
-    if (!isBack) await closeSession(id, CUT_OFF_TEXT, whenLastHeard);
+    if (!hasAccess(id)) await closeSession(id, CUT_OFF_TEXT, whenLastHeard);
   }
   updateDevice(({ cutOff = {} }) => {
     const left = cutOff[plan]?.filter((id) => !ids.includes(id));
@@ -153,14 +158,25 @@ async function afterTaskDone(taskId: number): Promise<void> {
   await endSessions(taskId);
 }
 
+/** Whether the session's agent still has its access here. */
+const hasAccess = (sessionId: string) =>
+  Object.values(deviceConfig().sessionTokens).some((token) => token.sessionId === sessionId);
+
 /** When the task is done, or canceled. */
 async function endSessions(taskId: number, isCanceled = false, endOf: EndOf = nowStamp): Promise<void> {
   const sessions = await store.listSessions({ taskId });
   const checked = sessions.filter(({ status }) => status === "finished");
   const live = sessions.filter(isLiveSession);
-  const events = await store.sessionEventsFor(live.map(({ id }) => id));
+  const heard = sessions.filter((session) => isLiveSession(session) || hasAccess(session.id));
+  const events = await store.sessionEventsFor(heard.map(({ id }) => id));
+  const goOn = heard.filter((session) => {
+    const told = events[session.id] ?? [];
+    // An agent loses its access as it hands its work back: where it still has it, another one did that.
+    const wasForestalled = wasHandedBack(told) && hasAccess(session.id);
+    return wasForestalled || (isLiveSession(session) && isInOwnTerminal(session, told));
+  });
   // Nothing tells of their end, so they would go on for ever.
-  const alone = live.filter((session) => !isInOwnTerminal(session, events[session.id] ?? []));
+  const alone = live.filter((session) => !goOn.includes(session));
   if (isCanceled) for (const { id } of alone) await closeSession(id, TASK_CANCELED, endOf);
   const why = isCanceled ? TASK_CANCELED : "You marked it done";
   const ended = isCanceled ? checked : [...checked, ...alone];
@@ -171,7 +187,7 @@ async function endSessions(taskId: number, isCanceled = false, endOf: EndOf = no
   );
   for (const { id } of ended) await withdrawAsks(id);
   // Others had ended before without a hand-back.
-  const over = sessions.filter((session) => !isLiveSession(session) || alone.includes(session));
+  const over = sessions.filter((session) => !goOn.includes(session));
   if (MODE === "desktop") cutOffSessions(over.map(({ id }) => id));
 }
 

@@ -177,6 +177,17 @@ test("an agent whose task the user ended isn't told to begin again, and may hand
   }
 });
 
+test("an agent hands its work in though another one was quicker, whose work the user has ticked", async () => {
+  const { owner, agent, key, taskId } = await atWork();
+  await agent.call("start_task", { task: key });
+  await owner.call("finish_task", { task: key, summary: "All of it" });
+  await owner.call("update_task", { task: key, status: "done" });
+  expect(await agent.call("finish_task", { task: key, summary: "My part" })).toContain(
+    "Recorded your report",
+  );
+  expect(await store.latestReport(taskId)).toMatchObject({ summary: "My part" });
+});
+
 test("a question waits for its answer", async () => {
   const { agent, token, key, sessionId, kinds } = await atWork();
   const asked = agent.call("ask_user", { task: key, question: "Blue or red?" });
