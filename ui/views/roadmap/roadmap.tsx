@@ -75,7 +75,7 @@ export function Roadmap({ data, initialKey }: RoadmapProps) {
         <ViewHeader
           icon="roadmap"
           title={t("Roadmap")}
-          subtitle={<span className="max-md:hidden">{rangeOf(from, days, t)}</span>}
+          subtitle={<span className="whole max-md:hidden">{rangeOf(from, days, t)}</span>}
         >
           <span className="flex-1" />
           {waiting > 0 && <WaitingLink count={waiting} />}

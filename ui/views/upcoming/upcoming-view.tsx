@@ -110,7 +110,11 @@ export function UpcomingView({
   return (
     <>
       <section className="view" aria-label={t("Upcoming")}>
-        <ViewHeader icon="clock" title={t("Upcoming")} subtitle={t("Next {0} days", [DAYS_AHEAD])}>
+        <ViewHeader
+          icon="clock"
+          title={t("Upcoming")}
+          subtitle={<span className="whole">{t("Next {0} days", [DAYS_AHEAD])}</span>}
+        >
           <span className="flex-1" />
           <span className="flex-none @max-xs/view:hidden">
             <Segmented
