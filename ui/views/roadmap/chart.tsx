@@ -68,9 +68,9 @@ export const ProjectChart = memo(function ProjectChart(props: ProjectsProps) {
           style={{ height: HEAD_HEIGHT }}
         >
           <span className={cx(NAMES, "z-1 bg-panel")}>{t("Projects")}</span>
-          <span className="relative">
+          <span className="relative flex-1">
             {monthLabels(x, from, days, todayAt).map(({ day, left }) => (
-              <span key={day} className="absolute top-2" style={{ left }}>
+              <span key={day} className="whole absolute top-2 right-0" style={{ left }}>
                 {t.date(parseLocal(addDaysStr(from, day)), "MMMM")}
               </span>
             ))}

@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { barOf, monthLabelAt, monthTicks, scaleOf } from "./list-layout.ts";
+import { barOf, monthLabelRoom, monthTicks, scaleOf } from "./list-layout.ts";
 
 const at = scaleOf(100);
 
@@ -13,7 +13,11 @@ test("the axis begins with a month's name, and months make way for today", () =>
     [0, 30, 60, 91],
     [6, 37, 67],
   ]);
-  const label = (month: number) => monthLabelAt(at, month, 30);
-  expect([label(10), label(20), label(60)]).toEqual(["10%", null, "60%"]);
-  expect(label(35)).toBe("max(35%, clamp(24px, 30%, 100% - 24px) + 24px)");
+  const room = (month: number) => monthLabelRoom(at, month, 30);
+  const today = "clamp(24px, 30%, 100% - 24px)";
+  expect([10, 20, 35].map(room)).toEqual([
+    { left: "10%", right: `calc(100% - ${today} + 30px)` },
+    null,
+    { left: `max(35%, ${today} + 30px)` },
+  ]);
 });

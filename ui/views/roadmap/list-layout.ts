@@ -22,10 +22,12 @@ export function monthTicks(from: string, days: number): number[] {
   return months.length === 0 || months[0]! > 10 ? [0, ...months] : months;
 }
 
-/** Where a month's label stands. What today's would cover moves to its right, or goes. */
-export function monthLabelAt(at: Share, month: number, today: number | null): string | null {
-  if (today === null || Math.abs(month + 3.5 - today) >= 13) return at(month);
-  return month <= today ? null : `max(${at(month)}, ${todayLabelAt(at, today)} + 24px)`;
+/** The room for a month's label. Beside today's it begins right of that, or ends left of it. */
+export function monthLabelRoom(at: Share, month: number, today: number | null) {
+  if (today === null) return { left: at(month) };
+  const label = todayLabelAt(at, today);
+  if (month > today) return { left: `max(${at(month)}, ${label} + 30px)` };
+  return today - month < 16.5 ? null : { left: at(month), right: `calc(100% - ${label} + 30px)` };
 }
 
 export function barOf({ start, end }: Span, days: number) {

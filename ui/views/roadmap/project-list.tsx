@@ -6,7 +6,7 @@ import type { Area } from "../../../server/domain/types.ts";
 import { useTranslation } from "../../shell/language.tsx";
 import { cx } from "../../shell/ui.tsx";
 import type { ProjectsProps } from "./chart.tsx";
-import { barOf, monthLabelAt, monthTicks, type Share, scaleOf, todayLabelAt } from "./list-layout.ts";
+import { barOf, monthLabelRoom, monthTicks, type Share, scaleOf, todayLabelAt } from "./list-layout.ts";
 import {
   AgentBadge,
   ProjectBar,
@@ -44,10 +44,10 @@ export function ProjectList({ children, ...props }: ProjectsProps & { children: 
       >
         <span className="relative">
           {ticks.map((month) => {
-            const left = monthLabelAt(at, month, shownToday);
-            if (left === null) return null;
+            const room = monthLabelRoom(at, month, shownToday);
+            if (!room) return null;
             return (
-              <span key={month} className="absolute top-2" style={{ left }}>
+              <span key={month} className={cx("absolute top-2", room.right && "whole")} style={room}>
                 {t.date(parseLocal(addDaysStr(from, month)), "MMM")}
               </span>
             );
