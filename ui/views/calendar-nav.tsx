@@ -18,7 +18,11 @@ export function PeriodNav({ unit, prev, next, today }: PeriodProps) {
       <Link prefetch={false} className="icon-btn" href={next} title={after} aria-label={after}>
         <Icon name="chevronRight" />
       </Link>
-      <Link prefetch={false} className="btn ml-1 @max-xs/view:hidden" href={today}>
+      <Link
+        prefetch={false}
+        className="btn ml-1 @max-xs/view:hidden max-sm:@max-[340px]/view:hidden"
+        href={today}
+      >
         {t("Today")}
       </Link>
     </span>

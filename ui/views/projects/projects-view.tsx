@@ -69,7 +69,7 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
       >
         <span className="flex-1" />
         <Button onClick={startArea}>
-          <Icon name="plus" size={14} />
+          <Icon name="plus" size={14} className="@max-[360px]/view:hidden" />
           {t("New area")}
         </Button>
         {areas.length > 0 && (
@@ -78,7 +78,7 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
             width={200}
             trigger={
               <Button>
-                <Icon name="plus" size={14} />
+                <Icon name="plus" size={14} className="@max-[360px]/view:hidden" />
                 {t("New project")}
               </Button>
             }
