@@ -67,21 +67,23 @@ export function EntryDialog(props: EntryDialogProps) {
         </IconButton>
       </div>
       <div className="min-h-0 overflow-y-auto">{props.children}</div>
-      <div className="dialog-foot">
+      <div className="dialog-foot flex-wrap">
         {props.aside}
-        <Button variant="ghost" className="ml-auto" onClick={onClose}>
-          {t("Cancel")}
-        </Button>
-        <Button
-          variant="primary"
-          disabled={finish.disabled}
-          // The press ends a date being typed, whose longer chip may push this button away from the pointer.
-          onPointerDown={(event) => event.currentTarget.setPointerCapture(event.pointerId)}
-          onClick={onFinish}
-        >
-          {finish.label}
-          <span className="hint max-md:hidden">{FINISH_KEY}</span>
-        </Button>
+        <span className="ml-auto flex gap-2">
+          <Button variant="ghost" onClick={onClose}>
+            {t("Cancel")}
+          </Button>
+          <Button
+            variant="primary"
+            disabled={finish.disabled}
+            // The press ends a date being typed, whose longer chip may push this button away from the pointer.
+            onPointerDown={(event) => event.currentTarget.setPointerCapture(event.pointerId)}
+            onClick={onFinish}
+          >
+            {finish.label}
+            <span className="hint max-md:hidden">{FINISH_KEY}</span>
+          </Button>
+        </span>
       </div>
     </Dialog>
   );
