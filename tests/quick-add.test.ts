@@ -89,8 +89,8 @@ test("what couldn't be created comes back with everything typed", async () => {
 
   // While another line is being written, it waits for its turn.
   const second = held();
-  await page.getByRole("switch", { name: "Create more" }).click();
-  await line.press("Enter");
+  await page.getByText("Create more").click();
+  await page.keyboard.press("Enter");
   await page.keyboard.type("Pack");
   const failed = page.waitForEvent("requestfailed");
   await (await second).abort();

@@ -90,7 +90,14 @@ export function QuickAddDialog(props: QuickAddDialogProps) {
       aside={
         // biome-ignore lint/a11y/noLabelWithoutControl: the switch is its control
         <label className="flex items-center gap-2 text-mut">
-          <Switch label={t("Create more")} on={props.createMore} onChange={props.setCreateMore} />
+          <Switch
+            label={t("Create more")}
+            on={props.createMore}
+            onChange={(on) => {
+              props.setCreateMore(on);
+              goOnWith(line);
+            }}
+          />
           {t("Create more")}
         </label>
       }
