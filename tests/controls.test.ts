@@ -57,6 +57,8 @@ test("Escape and a press beside it close a menu, not the dialog it was opened fr
     await dismiss();
     await item("Garden").waitFor({ state: "detached" });
     expect(await title.inputValue()).toBe("Call the insurer");
+    // The keyboard goes on where it was.
+    expect(await focused()).toBe("Project");
   }
 
   await press("Escape");

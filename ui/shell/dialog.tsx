@@ -55,10 +55,10 @@ export function Dialog({
   const scrimEvents = {
     ...CONTAINED,
     onMouseDown(event: MouseEvent) {
+      // The press would take the focus that goes back to where it was, also when it only closes a menu.
+      if (event.target === scrim.current && pressedBy.current !== "touch") event.preventDefault();
       if (pressedBy.current !== "mouse") return;
       pressedBy.current = null;
-      // The press would take the focus that goes back to where it was.
-      event.preventDefault();
       if (!isMeant(event)) return;
       leaveField(panel);
       onClose();
