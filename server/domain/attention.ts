@@ -117,9 +117,12 @@ export const isStart = ({ kind }: Pick<SessionEvent, "kind">) => STARTS.includes
 export const isAttached = (events: readonly SessionEvent[]) =>
   events.findLast((event) => isStart(event) || event.kind === "attached")?.kind === "attached";
 
-/** When a session ended that nobody saw end: with the last that was heard of it. */
-export const lastHeardAt = ({ startedAt }: Pick<Session, "startedAt">, events: readonly SessionEvent[]) =>
-  events.at(-1)?.at ?? startedAt;
+/** When the session was last heard of, in milliseconds. For hours an agent at work may tell only what it uses. */
+export const lastHeardAt = (
+  { startedAt, usage }: Pick<Session, "startedAt" | "usage">,
+  events: readonly SessionEvent[],
+) =>
+  Math.max(momentOf(startedAt), momentOf(events.at(-1)?.at ?? startedAt), Date.parse(usage?.at ?? "") || 0);
 
 const ENDS: readonly string[] = ["finished", "done", "closed", "ended"] satisfies EventKind[];
 

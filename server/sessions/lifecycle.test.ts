@@ -10,6 +10,7 @@ import type {
   SessionReport,
   SessionStatus,
 } from "../domain/types.ts";
+import { usageOf } from "../domain/usage.ts";
 import { processWide } from "../process/process-wide.ts";
 import type { SessionInput } from "../store/contract.ts";
 import { store } from "../store/facade.ts";
@@ -103,6 +104,9 @@ test("a session that outlived its task ends once the planner has started again",
     const { id: taskId } = await store.createTask({ title: "Task", status });
     const session = await store.createSession({ taskId, agent: "codex", surface: "desktop", status: before });
     await store.addSessionEvent(session.id, "progress", "Half of it");
+    // It goes on for an hour, in which it only uses tokens.
+    const at = new Date("2026-03-05T11:00:00").toISOString();
+    await store.updateSession(session.id, { usage: usageOf({ at }) });
     ids.push(session.id);
   }
   vi.setSystemTime(new Date("2026-03-26T10:00:00"));
@@ -111,7 +115,7 @@ test("a session that outlived its task ends once the planner has started again",
   const now = await Promise.all(ids.map((id) => store.getSession(id)));
   expect(now.map((session) => session?.status)).toEqual(left.map(([, , after]) => after));
   // Its three weeks of silence don't count as work.
-  expect([now[0]?.finishedAt, now[1]?.endedAt]).toEqual(["2026-03-05T10:00:00", "2026-03-05T10:00:00"]);
+  expect([now[0]?.finishedAt, now[1]?.endedAt]).toEqual(["2026-03-05T11:00:00", "2026-03-05T11:00:00"]);
 });
 
 test("a hand-back is stored whole, or not at all", async () => {
@@ -157,8 +161,8 @@ test("a session whose agent lost its access while another plan was in use is clo
   expect(deviceConfig().cutOff).toEqual({ local: [left, resumed] });
   cutOffAgents();
   deviceFor("bob");
-  issueSessionToken(resumed!, taskId);
   vi.setSystemTime(new Date("2026-03-26T10:00:00"));
+  issueSessionToken(resumed!, taskId);
   await closeCutOff();
   expect(await store.getSession(left!)).toMatchObject({ status: "running" });
   updateDevice({ withoutAccount: true });
@@ -235,7 +239,9 @@ test("words that no other computer took begin the next reply, until the agent ha
 test("what the user writes back reaches the agent in a new terminal, or nothing changes", async () => {
   vi.useRealTimers();
   const computer = agentsComputer();
-  const { id: taskId, key } = await store.createTask({ title: "Task", status: "done" });
+  // Which are looked up before the agent gets its access.
+  const modelSettings = { agent: "codex", model: "gpt-small", effort: null, speed: null } as const;
+  const { id: taskId, key } = await store.createTask({ title: "Task", status: "done", modelSettings });
   const { id } = await store.createSession({
     taskId,
     agent: "codex",
@@ -260,8 +266,9 @@ test("what the user writes back reaches the agent in a new terminal, or nothing 
   const sent = Promise.all([requestChanges(id, answers), requestChanges(id, "Again")]);
   await vi.waitFor(async () => expect(await store.getSession(id)).toMatchObject({ status: "running" }));
   // As a planner that has just started does.
+  updateDevice({ cutOff: { local: [id] } });
   processWide("plans-looked-through", () => new Set()).clear();
-  await endLeftOver();
+  await Promise.all([closeCutOff(), endLeftOver()]);
   expect(await sent).toMatchObject([
     {
       ok: true,
@@ -275,7 +282,7 @@ test("what the user writes back reaches the agent in a new terminal, or nothing 
   expect(await store.getTask(taskId)).toMatchObject({ status: "progress" });
   const [, event] = await computer.events(id);
   expect(event).toBe(`changes_requested: You answered its questions: ${"Yes, ".repeat(28).trim()}…`);
-  expect((await computer.start("codex")).args.at(-1)).toContain(
-    `Tavrenly task ${key}, session ${id}: the user reviewed your work and wrote back.`,
-  );
+  const prompt = `Tavrenly task ${key}, session ${id}: the user reviewed your work and wrote back.`;
+  const startedWith = () => computer.started("codex").map(({ args }) => args.at(-1));
+  await vi.waitFor(() => expect(startedWith()).toContainEqual(expect.stringContaining(prompt)), 30_000);
 });

@@ -11,7 +11,7 @@ import {
   wasHandedBack,
 } from "../domain/attention.ts";
 import { isOpenTask } from "../domain/counts.ts";
-import { nowStamp } from "../domain/dates.ts";
+import { nowStamp, toStamp } from "../domain/dates.ts";
 import {
   ANSWERS_HEADING,
   CUT_OFF_TEXT,
@@ -108,7 +108,8 @@ export async function closeSession(
 type EndOf = (session: Session) => string | Promise<string>;
 
 /** It was over before, and nobody saw its end. */
-const whenLastHeard: EndOf = async (session) => lastHeardAt(session, await store.sessionEvents(session.id));
+const whenLastHeard: EndOf = async (session) =>
+  toStamp(new Date(lastHeardAt(session, await store.sessionEvents(session.id))));
 
 /** Whose plan is in use here; null when nobody's is. */
 async function planInUse(): Promise<string | null> {
@@ -122,10 +123,12 @@ export async function closeCutOff(): Promise<void> {
   const plan = await planInUse();
   const ids = plan && deviceConfig().cutOff?.[plan];
   if (!ids) return;
-  for (const id of ids) {
-    // Somebody was quicker to resume it.
-    if (!hasAccess(id)) await closeSession(id, CUT_OFF_TEXT, whenLastHeard);
-  }
+  await betweenLaunches(async () => {
+    for (const id of ids) {
+      // Somebody was quicker to resume it.
+      if (!hasAccess(id)) await closeSession(id, CUT_OFF_TEXT, whenLastHeard);
+    }
+  });
   updateDevice(({ cutOff = {} }) => {
     const left = cutOff[plan]?.filter((id) => !ids.includes(id));
     return { cutOff: { ...cutOff, [plan]: left?.length ? left : undefined } };

@@ -117,7 +117,8 @@ test("Claude Code isn't taken to have ended while its program may go on under an
   later(600);
   await checkSessions();
   expect(await stateOf(session)).toEqual(["closed", 11, "ended"]);
-  expect(await endOf(session)).toBe(500);
+  // What it used was the last that was heard.
+  expect(await endOf(session)).toBe(400);
 });
 
 test("Claude Code that was sent to the background goes on when its terminal is closed", async () => {
@@ -214,6 +215,8 @@ test("Codex has ended once nothing locks its conversation", async () => {
   const locks = [lock(11), lock(12), lock(24, 150), lock(14, 150)];
   locks[1]!.close();
   expect(await states(200)).toEqual(["running", "closed", "running"]);
+  // The look before couldn't see it.
+  expect(await endOf(killed)).toBe(0);
   // Its user may have gone on with that one, which has a first message now, until it turns out to be another session's.
   begins("codex", 24);
   expect(await states(300)).toEqual(["running", "closed", "running"]);
@@ -230,5 +233,8 @@ test("Codex has ended once nothing locks its conversation", async () => {
   locks.push(lock(14, 603));
   await states(700);
   expect(await stateOf(gone)).toEqual(["closed", 15, "ended"]);
+  locks[0]!.close();
+  expect(await states(800)).toEqual(["closed", "closed", "closed"]);
+  expect(await endOf(open)).toBe(700);
   for (const file of locks) file.close();
 });

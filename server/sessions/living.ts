@@ -43,9 +43,8 @@ export async function lookAtAgents(
   const judged = sessions.filter((session) => mayJudge(session, events[session.id] ?? [], now));
   const isNew = (session: Session) => !mayJudge(session, events[session.id] ?? [], looks.at);
   if (judged.length === 0 || (Math.abs(now - looks.at) < BETWEEN_LOOKS && !judged.some(isNew))) return;
-  const seenAt = looks.at;
   looks.at = now;
-  await lookAt(judged, seenAt);
+  await lookAt(judged);
 }
 
 /** For a conversation whose program isn't known yet: its user may begin another one there at any time. */
@@ -65,7 +64,7 @@ function mayJudge(session: Session, events: readonly SessionEvent[], now: number
   return isHeard && isKnown && now - startedAt >= QUIET_MS && !isBeingOpened(session.id);
 }
 
-async function lookAt(sessions: readonly Session[], seenAt: number): Promise<void> {
+async function lookAt(sessions: readonly Session[]): Promise<void> {
   const asked = Date.now();
   const open = sessions.some(({ agent }) => agent === "claude") ? await openInClaude() : null;
   for (const { id } of sessions) {
@@ -74,13 +73,13 @@ async function lookAt(sessions: readonly Session[], seenAt: number): Promise<voi
     const events = await store.sessionEvents(id);
     if (!session?.cliSessionId || !(await mayAsk(session)) || !mayJudge(session, events, asked)) continue;
     if (session.agent === "codex") {
-      if (await hasLeftCodex(session)) await end(session, seenAt);
+      if (await hasLeftCodex(session)) await end(session);
     } else if (open) {
       const own = await ownIn(open, session);
       if (own) {
         await goOnWith(session, own);
         await noteStatus(session, events, own.status, asked);
-      } else if (await hasLeftClaude(open, session, events)) await end(session, seenAt);
+      } else if (await hasLeftClaude(open, session, events)) await end(session);
     }
   }
 }
@@ -92,6 +91,7 @@ async function lookAt(sessions: readonly Session[], seenAt: number): Promise<voi
 async function hasLeftCodex(session: Session): Promise<boolean> {
   const locks = codexLocks();
   const own = locks?.get(session.cliSessionId!);
+  if (own) programs.set(session.id, { program: "codex", name: "", at: Date.now() });
   if (!locks || own !== undefined) return own === null;
   const folder = await conversationFolder("codex", session.cliSessionId);
   const heardAt = await lastEventAt(session);
@@ -105,8 +105,8 @@ async function hasLeftCodex(session: Session): Promise<boolean> {
   return true;
 }
 
-const lastEventAt = async (session: Session): Promise<number> =>
-  momentOf(lastHeardAt(session, await store.sessionEvents(session.id)));
+const lastEventAt = async ({ id, startedAt }: Session): Promise<number> =>
+  momentOf((await store.sessionEvents(id)).at(-1)?.at ?? startedAt);
 
 /**
  * Until when nobody but the session's own agent can have opened its conversation: that was heard later, or had just been
@@ -182,16 +182,17 @@ async function noteStatus({ id }: Session, events: SessionEvent[], status: strin
 }
 
 /**
- * Only of conversations that the agent keeps here does it tell whether they are open. The last look still saw this one:
- * when there was none, as after a start, its agent may be gone for weeks.
+ * Only of conversations that the agent keeps here does it tell whether they are open. One that wasn't seen since the
+ * planner started may be gone for weeks.
  */
-async function end(session: Session, seenAt: number): Promise<void> {
+async function end(session: Session): Promise<void> {
   const { id, agent } = session;
   for (const conversation of conversationsOf(session)) {
     if (!(await conversationFolder(agent, conversation))) continue;
+    const heardAt = lastHeardAt(session, await store.sessionEvents(id));
+    const endedAt = new Date(Math.max(heardAt, programs.get(id)?.at ?? 0));
     // Its user may have been quicker.
-    const endedAt = toStamp(new Date(Math.max(seenAt, await lastEventAt(session))));
-    if (!isBeingOpened(id)) await noteEnded(id, id, endedAt);
+    if (!isBeingOpened(id)) await noteEnded(id, id, toStamp(endedAt));
     return;
   }
 }
