@@ -1,6 +1,8 @@
+import { existsSync } from "node:fs";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { cutOffAgents } from "../account/cut-off.ts";
 import { deviceConfig, deviceFor, updateDevice } from "../device/config.ts";
+import { sessionFolder } from "../device/session-files.ts";
 import { issueSessionToken, principalFor } from "../device/tokens.ts";
 import { sessionOf, taskOf } from "../domain/records.testing.ts";
 import type {
@@ -89,6 +91,21 @@ test("the sessions of a task end with it, but for agents in terminals that the p
     }
     expect(await store.getTask(taskId)).toMatchObject({ status });
   }
+});
+
+test("nothing stays of an agent that another one forestalled, once its access has run out", async () => {
+  const { id: taskId } = await store.createTask({ title: "Task", status: "progress" });
+  const { id } = await store.createSession({ taskId, agent: "claude", status: "running" });
+  issueSessionToken(id, taskId);
+  const files = sessionFolder(id);
+  await finishTask(taskId, { by: "agent", summary: "All of it" });
+  const tick = () => changeTasks(new Map([[taskId, { status: "done" }]]));
+  await tick();
+  expect(existsSync(files)).toBe(true);
+  vi.setSystemTime(new Date("2026-03-06T11:00:00"));
+  await changeTasks(new Map([[taskId, { status: "todo" }]]));
+  await tick();
+  expect(existsSync(files)).toBe(false);
 });
 
 test("a session that outlived its task ends once the planner has started again", async () => {

@@ -162,8 +162,10 @@ async function afterTaskDone(taskId: number): Promise<void> {
 }
 
 /** Whether the session's agent still has its access here. */
-const hasAccess = (sessionId: string) =>
-  Object.values(deviceConfig().sessionTokens).some((token) => token.sessionId === sessionId);
+const hasAccess = (id: string) =>
+  Object.values(deviceConfig().sessionTokens).some(
+    ({ sessionId, expires }) => sessionId === id && expires > Date.now(),
+  );
 
 /** When the task is done, or canceled. */
 async function endSessions(taskId: number, isCanceled = false, endOf: EndOf = nowStamp): Promise<void> {
