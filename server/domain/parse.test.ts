@@ -87,6 +87,8 @@ test("marks count after white space, and the last of several decides", () => {
     ["W sobotę od 9 do 14 warsztaty", { title: "warsztaty", date: "2026-03-07T09:00", durationMin: 300 }],
     ["Kurier jutro w godz. 14-16", { title: "Kurier", date: "2026-03-05T14:00", durationMin: 120 }],
     ["Spotkanie od 14 do 15:30", { title: "Spotkanie", durationMin: 90 }],
+    ["Babysitter sat 6pm till 11", { title: "Babysitter", durationMin: 300 }],
+    ["Party saturday 8pm to midnight", { title: "Party", date: "2026-03-07T20:00", durationMin: 240 }],
     ["Joga w każdą środę", { title: "Joga", weekly: true }],
     ["Joga kazdy wtorek", { title: "Joga", weekly: true }],
     ["Joga we wtorki o 18", { title: "Joga", weekly: true, date: "2026-03-10T18:00" }],
@@ -209,6 +211,11 @@ test("the first date is taken out of the title, whatever stands around it", () =
     ["Rent 1200 march 12", "Rent 1200", "2026-03-12"],
     ["Apr 10: 5 photos to the contest", "5 photos to the contest", "2026-04-10"],
     ["W Mławie gramy od 17", "W Mławie gramy", "2026-03-04T17:00"],
+    ["Check the till friday", "Check the till", "2026-03-06"],
+    ["Pay rent (by friday)", "Pay rent", "2026-03-06"],
+    ["Gym in the morning at 7", "Gym", "2026-03-05T07:00"],
+    ["Call mom at 7 in the evening", "Call mom", "2026-03-04T19:00"],
+    ["Dentist 12 march - thursday", "Dentist", "2026-03-12"],
     ["Sofa delivery 27.03", "Sofa delivery", "2026-03-27"],
     ["16.03 wystawić szkło", "wystawić szkło", "2026-03-16"],
     ["Turniej 15.03 zbiórka 7:45", "Turniej zbiórka", "2026-03-15T07:45"],
@@ -260,6 +267,11 @@ test("Polish dates are read as they are typed: without accents, cut short, with 
     ["Dentysta pt., 15.01", "Dentysta", "2027-01-15"],
     ["Dentysta 15.01 (pt) 10:00", "Dentysta", "2027-01-15T10:00"],
     ["Dentysta 7 stycznia (czwartek) o 17", "Dentysta", "2027-01-07T17:00"],
+    ["Dentysta w piątek o 08:00", "Dentysta", "2026-12-25T08:00"],
+    ["Dentysta w\u00a0piątek o\u00a010", "Dentysta", "2026-12-25T10:00"],
+    ["Dentysta (28.12)", "Dentysta", "2026-12-28"],
+    ["Dentysta w piątek (8.01)", "Dentysta", "2027-01-08"],
+    ["Kino jutro 18.10", "Kino", "2026-12-25T18:10"],
     ["Trening pt 18.05", "Trening", "2026-12-25T18:05"],
     ["Trening 18.10 w piątek", "Trening", "2026-12-25T18:10"],
     ["Rata 10.04.27", "Rata", "2027-04-10"],
@@ -382,6 +394,7 @@ test("a title that only speaks of time stays whole", () => {
     "Obejrzeć film pt. Chłopi",
     "Puzzle 1000 cz dla dziadka",
     "Python 3.12 na serwerze",
+    "Prezentacja w sali 3.07",
     "Find the march 2020 dataset",
     "Low bridge 4.05 m",
     "Share the notes from monday",
@@ -441,9 +454,9 @@ test("a date field reads every date that the planner writes", () => {
     const written = patterns.flatMap((pattern) => [formatDate(day, pattern), formatDate(day, pattern, "pl")]);
     for (const text of written) expect(parseWhen(text, now)?.day, text).toBe(toDateStr(day));
   }
-  expect(["Mon 9", "pon. 9", "Tue 10, 14:05"].map((text) => parseWhen(text, now))).toEqual([
+  expect(["Mon 9", "wt. 10", "Tue 10, 14:05"].map((text) => parseWhen(text, now))).toEqual([
     { day: "2026-03-09", time: null, dayGiven: true },
-    { day: "2026-03-09", time: null, dayGiven: true },
+    { day: "2026-03-10", time: null, dayGiven: true },
     { day: "2026-03-10", time: "14:05", dayGiven: true },
   ]);
 });

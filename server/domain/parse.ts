@@ -84,7 +84,9 @@ export function parseQuickAdd(
   isProject = (_word: string) => true,
   takenBack: readonly QuickAddToken["kind"][] = [],
 ): QuickAddResult {
-  const typed = line.length > LONGEST_LINE ? line.slice(0, line.lastIndexOf(" ", LONGEST_LINE) + 1) : line;
+  const read = line.length > LONGEST_LINE ? line.slice(0, line.lastIndexOf(" ", LONGEST_LINE) + 1) : line;
+  // What is pasted from a page often has its short words tied to the next: "w\u00a0piątek".
+  const typed = read.replace(/\s/g, " ");
   const tokens: QuickAddToken[] = [];
   const find = (kind: QuickAddToken["kind"], pattern: RegExp) =>
     [...typed.matchAll(pattern)]
@@ -119,7 +121,11 @@ export function parseQuickAdd(
     projectQuery: project?.toLowerCase() ?? null,
     durationMin: duration ? minutesIn(duration) : (hour?.minutes ?? null),
     weekly: weekly || found.some(({ text }) => EVERY_WEEK.test(text)),
-    tokens,
+    tokens: tokens.map(({ kind, text, index }) => ({
+      kind,
+      text: line.slice(index, index + text.length),
+      index,
+    })),
   };
 }
 
@@ -164,6 +170,7 @@ const LEAD_IN = new RegExp(
     raw`(?:by|due|before|until|till|for|from|on|over|at) the (?:weekend|end|\d)`, // by the end of march
     raw`on (?:\d|${MONTH}|${WEEKDAY})`, // on may 12
     "at (?:noon|mid)",
+    "in the (?:morning|afternoon|evening)", // in the evening at 8
     raw`in ${MONTH}\b(?! \d\d?(?!\d))`, // in march
     `(?:every|each|co) ${WEEKDAY}`, // co wtorek
     "(?:around|dnia|w dniu|do|na|od|ok|oko[łl]o|ko[łl]o|po|pod|przed) ", // pod koniec marca
@@ -183,7 +190,8 @@ function withLeadIn({ index, text }: Pick<FoundDate, "index" | "text">, typed: s
   const before = typed.slice(0, index);
   const after = readable.slice(index + text.length);
   const leadIn =
-    /(?<![^\s(]|\bto )(?:w dniu|no later than|(?:due )?\p{L}+(?: the)?|@)\s+$/iu.exec(before)?.[0] ?? "";
+    /(?<![^\s(]|\b(?:to|the) )(?:w dniu|no later than|(?:due )?\p{L}+(?: the)?|@)\s+$/iu.exec(before)?.[0] ??
+    "";
   const leadsOn =
     /^(?:for|from|to)\b/i.test(leadIn) &&
     leadIn.length < before.length &&
@@ -235,10 +243,11 @@ export function parseWhen(entered: string, now = new Date()): TypedDate | null {
   if (entered.length > LONGEST_DATE) return null;
   const { day, hour } = joined(findDates(entered, now, true), entered);
   if (!day) return null;
-  // The 9 of "fri 9" could be anything in a sentence. Here it's an hour, or the day itself.
-  const besides = entered.replace(day.text, "");
-  const isItself = Number(besides) === day.at.getDate();
-  const time = hour ? toDateTimeStr(hour.at).slice(11) : isItself ? null : parseTime(besides);
+  // The planner writes Tuesday the 10th as "Tue 10". In "fri 9" the 9 is an hour, which in a sentence it needn't be.
+  const figures = /^\p{L}+\.? (\d\d?)$/u.exec(entered)?.[1];
+  const isItself = Number(figures) === day.at.getDate();
+  const typedTime = hour ? toDateTimeStr(hour.at).slice(11) : parseTime(entered.replace(day.text, ""));
+  const time = isItself ? null : typedTime;
   return { day: toDateStr(day.at), time, dayGiven: day.hasDay };
 }
 

@@ -38,6 +38,24 @@ const namesIn = (line: string, parsers: Parser[], refiners: Refiner[] = []) =>
 const changes = (line: string) => (step: Refiner) =>
   namesIn(line, casual.parsers, [step]) !== namesIn(line, casual.parsers);
 
+/** Friday to monday. Of "12 march - thursday" the parser's own step makes last year's 12 March. */
+const dayRanges: Refiner = {
+  refine({ text }, results) {
+    const ranges: typeof results = [];
+    for (const next of results) {
+      const first = ranges.at(-1);
+      const between = first ? text.slice(first.index + first.text.length, next.index) : "";
+      if (first && isDay(first) && isDay(next) && /^ ?(?:to|till|until|through|-) ?$/i.test(between)) {
+        first.text += between + next.text;
+        first.end = next.start;
+      } else ranges.push(next);
+    }
+    return ranges;
+  },
+};
+const isDay = ({ start, end }: ParsedResult) =>
+  !end && (start.isCertain("day") || start.isCertain("weekday"));
+
 const parser = new Chrono({
   parsers: [
     hours,
@@ -55,7 +73,8 @@ const parser = new Chrono({
     // In "14:00 day trip" it reads "00 day".
     { refine: ({ text }, results) => results.filter(({ index }) => !/\d:$/.test(text.slice(0, index))) },
     // It drops a lone "may". Whether that is the month shows in the typed text, which may be Polish.
-    ...casual.refiners.filter((step) => !changes("you may call")(step)),
+    ...casual.refiners.filter((step) => !changes("you may call")(step) && !changes("friday to monday")(step)),
+    dayRanges,
   ],
 });
 const withZones = parser.refiners;
@@ -107,9 +126,14 @@ const COUNTED_FROM = /\b(?:in|within|next|later|from|(?:after|before)(?=\s))\b|\
  * where `mayNameZones` does the "EST" of "10:00 EST" count.
  */
 export function datesIn(text: string, now: Date, mayNameZones = false): FoundDate[] {
+  // What is put in the place of something has its length: the dates keep their places.
   const readable = text
     // It knows no "mondays".
     .replace(/\b(tue|wed|(?:mon|tues|wednes|thurs|fri|satur|sun)day)s\b/gi, "$1.")
+    // Lunch noon to 3, party 8pm till midnight
+    .replace(/\b12 noon\b/gi, "12:00pm")
+    .replace(/\bnoon\b/gi, "12pm")
+    .replace(/\bmidnight\b/gi, "12:00 am")
     // Według begins with "wed".
     .replace(/(?![a-z])\p{L}/giu, "_")
     // Lunch 12.30. Other figures with a full stop are rather prices and versions.
@@ -156,15 +180,17 @@ export function datesIn(text: string, now: Date, mayNameZones = false): FoundDat
 
 const ENDS_IN_DAY = new RegExp(`${DAY}$`, "i");
 
-/** The parser reads " noon" and "friday,", and leaves out the "s" of "on mondays" and the evening behind "at 7 tomorrow". */
+/** The parser reads " noon" and "friday)", and leaves out the "s" of "on mondays" and the evening behind "at 7 tomorrow". */
 function placeOf({ index, text: read, start }: ParsedResult, text: string) {
-  const found = read.replace(/[\s,]+$/, "");
-  const words = found.replace(/^[\s,]+/, "");
+  const found = read.replace(/[\s,)]+$/, "");
+  const words = found.replace(/^[\s,(]+/, "");
   const from = index + found.length - words.length;
   const after = text.slice(from + words.length);
   // Gym on mondays, choir fridays, but not "saturdays party"
   const plural = start.isCertain("hour") || /^on /i.test(words) ? /^s\b/i : /^s\b(?! (?!and )\p{L})/iu;
-  const half = ENDS_IN_DAY.test(words) ? /^ (?:morning|afternoon|evening|night)\b/i : /^$/;
+  const half = ENDS_IN_DAY.test(words)
+    ? /^ (?:in the )?(?:morning|afternoon|evening|night)\b/i
+    : /^ in the (?:morning|afternoon|evening)\b/i;
   const [ending = ""] = plural.exec(after) ?? half.exec(after) ?? [];
   return { index: from, words: text.slice(from, from + words.length + ending.length) };
 }

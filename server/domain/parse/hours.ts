@@ -55,14 +55,15 @@ export const hours: Parser = {
     if (start >= WHOLE_DAY || end > WHOLE_DAY) return null;
     // 2-4pm
     if (toHalf && !half && start + HALF_DAY < end) start += HALF_DAY;
-    // 11-1 takes two hours, 19-7 twelve.
-    const length = (end - start + WHOLE_DAY) % (Math.max(start, end) > HALF_DAY + 59 ? WHOLE_DAY : HALF_DAY);
+    // 11-1 takes two hours, 6pm-11 five, 19-7 twelve.
+    const isSure = (half && toHalf) || Math.max(Number(hour), Number(toHour)) > 12;
+    const length = (end - start + WHOLE_DAY) % (isSure ? WHOLE_DAY : HALF_DAY);
     const isOpen = !half && start > 0 && start < HALF_DAY && end <= HALF_DAY;
     // Today at 8, said at nine
     const isOver = /\btoday\b/i.test(before + after) && start < minutesOf(context.refDate.getHours());
     if (isOpen && isAfternoon(match, before, after, isOver)) start += HALF_DAY;
     const until = toHour ? partsOf(start + length) : undefined;
-    return context.createParsingResult(index, text, partsOf(start, half), until);
+    return context.createParsingResult(index, text, partsOf(start), until);
   },
 };
 
@@ -117,11 +118,10 @@ function isAfternoon(
   return !hour.startsWith("0") && Number(hour) < (!minute && /^(?:by|after)$/i.test(lead) ? 7 : 6);
 }
 
-/** Half past 12, at quarter to 5, 12 noon */
+/** Half past 12, at quarter to 5 */
 export const spokenHours: Parser = {
-  pattern: () => /\b(?:at )?(?:(half|quarter) (past|to) (\d\d?)|12 noon)\b(?!:)/i,
-  extract(_, [, part, side = "", hour]) {
-    if (!part) return partsOf(HALF_DAY);
+  pattern: () => /\b(?:at )?(half|quarter) (past|to) (\d\d?)\b(?!:)/i,
+  extract(_, [, part = "", side = "", hour]) {
     const minutes = /half/i.test(part) ? 30 : 15;
     const at = minutesOf(hour) + (/past/i.test(side) ? minutes : -minutes);
     return partsOf(at < minutesOf(7) ? at + HALF_DAY : at);
@@ -133,7 +133,7 @@ function minutesOf(hour: string | number = 0, minute = "0", half = ""): number {
   return half ? (minutes % HALF_DAY) + (/p/i.test(half) ? HALF_DAY : 0) : minutes;
 }
 
-function partsOf(minutes: number, half?: string) {
+function partsOf(minutes: number) {
   const hour = Math.floor(minutes / 60) % 24;
-  return { hour, minute: minutes % 60, ...(half && { meridiem: Number(hour >= 12) }) };
+  return { hour, minute: minutes % 60, meridiem: Number(hour >= 12) };
 }

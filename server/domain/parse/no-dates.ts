@@ -18,7 +18,7 @@ const BEFORE_NOUN = raw`(?= (?!(?:${SMALL_WORD}) )\p{L})`;
 
 const MEASURE = raw`zł|zl|pln|eur|euro|usd|kg|dag|km|cm|mm|(?<=[.,]\d+ ?)m|m2|ml|mb|gb|px|pkt|m?s|inch(?:es)?|cal[ia]`;
 const NUMBERED = [
-  raw`nr\.?|no\.|numer|number|room|flat|pok\.?|pok[óo]j|sala|section|chapters?|pages?`,
+  raw`nr\.?|no\.|numer|number|room|flat|pok\.?|pok[óo]ju?|sal[aęi]|section|chapters?|pages?`,
   raw`ch\.?|rozdz\.?|rozdzia[łl]y?|zad\.?|zadani[ae]|str(?:on[ay]|\.)?|[ćc]wiczeni[ae]|questions?`,
 ].join("|");
 const SOFTWARE = [

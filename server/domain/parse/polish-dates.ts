@@ -2,6 +2,7 @@ import {
   anyOf,
   COUNTS,
   DAY_NUMBER,
+  DAY as ENGLISH_DAY,
   WEEKDAY as ENGLISH_WEEKDAY,
   GUARDED_WEEKDAYS,
   HALVES,
@@ -24,7 +25,8 @@ const { raw } = String;
 const STOP = raw`(?:(?<=min|godz|tyg|tydz|mies|po[łl]|wiecz)\.)?`;
 const DATE_WORD = `(?:${POLISH_DAY}|${anyOf(POLISH_MONTHS)})`;
 const WEEKDAY = raw`(?:we? )?(?:${anyOf(POLISH_WEEKDAYS, GUARDED_WEEKDAYS)}|${ENGLISH_WEEKDAY})\.?`;
-const WEEKDAY_BEHIND = raw`(?:,? \(?${WEEKDAY}${WORD_END}\)?)?`;
+const DAY = `(?:${WEEKDAY}|${POLISH_DAY}|${ENGLISH_DAY})`;
+const WEEKDAY_BEHIND = raw`(?:,? ${WEEKDAY}${WORD_END}| \(${WEEKDAY}\))?`;
 
 /** 27.03 */
 const DAY_AND_MONTH = raw`\d{1,2}\.(?:0[1-9]|1[0-2])(?!\.?\d| ?[-–]\d)(?:\.(?=,?\s|$))?`;
@@ -37,7 +39,7 @@ const YEAR = raw` \d{4}(?:${YEAR_END})?(?! (?:zł|pln))`;
 
 /** Siódmej, dwudziestej pierwszej */
 const HOUR_WORD = `(?:dwudziest(?:ej|ą|a) )?(?:${anyOf(HOUR_WORDS)})`;
-const TIME = raw`(?:(?:1?\d|2[0-4])(?:[:.,][0-5]\d)?(?!\d)|${HOUR_WORD})`;
+const TIME = raw`(?:(?:[01]?\d|2[0-4])(?:[:.,][0-5]\d)?(?!\d)|${HOUR_WORD})`;
 /** 17-tej, 17-tą, 9ej */
 const NTH_HOUR = "-?(?:(?:t|st|sz|gi|ci)?ej|t[ąa])";
 const LEAD = raw`(?:${anyOf(LEADS)})\.?`;
@@ -74,13 +76,16 @@ const PHRASES: [polish: string, english: (phrase: string) => string][] = [
   [raw`\d{1,2}\.\d{1,2}\.(?:\d\d){1,2}${YEAR_END}`, (phrase) => phrase.replace(/ ?r.*/i, "")],
   // 1-7.02, od 12 do 15.04, 10.08 - 20.08
   [raw`(?<!\.)\d{1,2}(?:\.\d\d)?\.?(?: ?[-–] ?|(?<=(?<!\p{L})od \S+) do )${DAY_AND_MONTH}`, daysToDay],
-  // Pt 18.05, 18.10 w piątek, autobus 7.10
+  // Pt 18.05, 18.10 jutro, autobus 7.10
   [
-    `(?=\\d)(?<=(?:${WEEKDAY}|${DAY_AND_MONTH}|poci[ąa]g|train|bus),? )${MAYBE_HOUR}|${MAYBE_HOUR}(?=,? ${WEEKDAY}${WORD_END})`,
+    `(?=\\d)(?<=(?:${DAY}|${DAY_AND_MONTH}|poci[ąa]g|train|bus),? )${MAYBE_HOUR}|${MAYBE_HOUR}(?=,? ${DAY}${WORD_END})`,
     clock,
   ],
-  // 27.03, w piątek 15.01, 15.01 (pt), 8.1. 9:00
-  [raw`(?:${WEEKDAY},? (?!${MAYBE_HOUR}))?\(?(?<!\bat )${DAY_AND_MONTH}${WEEKDAY_BEHIND}`, monthFirst],
+  // 27.03, w piątek 15.01, 15.01 (pt), pt (15.01), 8.1. 9:00
+  [
+    raw`(?:${WEEKDAY},? (?!${MAYBE_HOUR}))?(?<!\bat )${DAY_AND_MONTH}${WEEKDAY_BEHIND}|${WEEKDAY} \(${DAY_AND_MONTH}\)`,
+    monthFirst,
+  ],
   [raw`\d{1,2}\.[1-9](?:\.?,?(?= (?:o|godz\.?) \d)|\.,?(?= \d{1,2}[:.]\d))`, monthFirst],
 
   // W każdą środę, w ten piątek, we wtorki, w maju, sr. 9.30
