@@ -169,7 +169,6 @@ const LEAD_IN = new RegExp(
     "(?:by|due|for|from|to|until|till|before|no later than|@) (?!the |at )", // due friday
     raw`(?:by|due|before|until|till|for|from|on|over|at) the (?:weekend|end|\d)`, // by the end of march
     raw`on (?:\d|${MONTH}|${WEEKDAY})`, // on may 12
-    "at (?:noon|mid)",
     "in the (?:morning|afternoon|evening)", // in the evening at 8
     raw`in ${MONTH}\b(?! \d\d?(?!\d))`, // in march
     `(?:every|each|co) ${WEEKDAY}`, // co wtorek

@@ -52,7 +52,6 @@ function monthDate(
   { month = "", day, last, year }: Record<"month" | "day" | "last" | "year", string | undefined>,
 ) {
   const before = context.text.slice(0, index);
-  if (/[\w:.,/-]$/.test(before)) return null;
   const parts = { month: monthNumber(month), ...(year && { year: Number(year) }) };
   const start = context.createParsingComponents(day ? { ...parts, day: Number(day) } : parts);
   // Who says "in march" in March doesn't mean next year's.

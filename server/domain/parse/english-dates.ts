@@ -53,8 +53,10 @@ const dayRanges: Refiner = {
     return ranges;
   },
 };
+/** Not "twice a day till sunday" */
 const isDay = ({ start, end }: ParsedResult) =>
-  !end && (start.isCertain("day") || start.isCertain("weekday"));
+  !end && !isRelative(start) && (start.isCertain("day") || start.isCertain("weekday"));
+const isRelative = (parts: ParsedComponents) => parts.tags().has("result/relativeDate");
 
 const parser = new Chrono({
   parsers: [
@@ -157,13 +159,12 @@ export function datesIn(text: string, now: Date, mayNameZones = false): FoundDat
       const again = isPast ? past : hasHour ? fromNow : [];
       const { start, end } = again.find((other) => other.index === found.index) ?? found;
       const hasDay = (["day", "weekday", "month", "year"] as const).some((part) => start.isCertain(part));
-      const isRelative = found.tags().has("result/relativeDate");
       // Find the march 2020 dataset
       const isBygone = start.isCertain("year") && start.get("year")! < now.getFullYear();
       const isMention =
         isPast ||
         isBygone ||
-        (isRelative ? !COUNTED_FROM.test(words) : !hasHour && !hasDay && !/^this\b/i.test(words));
+        (isRelative(start) ? !COUNTED_FROM.test(words) : !hasHour && !hasDay && !/^this\b/i.test(words));
       return {
         index,
         text: words,

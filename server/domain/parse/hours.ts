@@ -16,7 +16,7 @@ const LEAD = raw`\b(?:at|from|by|before|after|until|till|around|about|toward|bey
 /** 9-11, 9 to 11, from 9 till 11, between 9 and 11, but not "19:00 - 3 people" and "chapter 3 till 17:00" */
 const TO = raw`(?:-| - (?!\d+ [a-z])| to | (?:till|until) (?<=(?:from \S+|:\d\d|[ap]m|${DAY} \d+) \w+ )|(?<=between \S+(?: [ap]m)?) and )`;
 /** 12 march, but "10:30 march for climate" */
-const OF_MONTH = raw`(?<![:.]\d\d|m) ${MONTH}\b(?! \d\d?(?![\d:.]))`;
+const OF_MONTH = raw`(?<![:.]\d\d|m) ${MONTH}\b(?! \d)`;
 const HOURS = new RegExp(raw`(?:(${LEAD}) )?${TIME}(?:${TO}${TIME})?(?![\w/:%]|[.,-]\d|${OF_MONTH})`, "i");
 
 const A_DATE = new RegExp(raw`\b${DATE}(?!\w)`, "i");
@@ -32,7 +32,7 @@ const PART_AFTER = new RegExp(raw`^ (?:on )?${PART_OF_DAY}`, "i");
 const THINGS = raw`people|os|osoby|miejsc|nocy|dni|stron|lat|sztuk|szt|rozmiary|\w+(?:_w|_b|[ay]ch)`;
 const SEVERAL = new RegExp(raw`^ (?:${THINGS}|(?!\w+day)[a-z]{2,}[^\Wius]s)\b`, "i");
 /** A small number counts any noun: "po 2 ciastka". */
-const NOUN = new RegExp(raw`^ (?!(?:${SMALL_WORD}|\w+_)\b)[a-z]`, "i");
+const NOUN = new RegExp(raw`^ (?!(?:${SMALL_WORD})\b)[a-z]`, "i");
 
 /** Beside one of these a doubtful number is none: "a table for 6 friday 19:30". */
 const SURE_HOUR = /\d:\d\d|\d ?[ap]m\b|\bat \d/i;
@@ -71,8 +71,6 @@ export const hours: Parser = {
 function isHour([text, lead = "", hour, minute, , toHour]: RegExpMatchArray, before: string, after: string) {
   // 9:30, 9pm
   if (/:|m\b|clock/i.test(text.slice(lead.length))) return true;
-  // 1-1 with Sarah
-  if (hour === toHour && !minute) return false;
   // Lunch 12-1: pages don't go backwards.
   if (Number(hour) > 8 && Number(toHour) < Number(hour)) return true;
 
@@ -120,7 +118,7 @@ function isAfternoon(
 
 /** Half past 12, at quarter to 5 */
 export const spokenHours: Parser = {
-  pattern: () => /\b(?:at )?(half|quarter) (past|to) (\d\d?)\b(?!:)/i,
+  pattern: () => /\b(?:at )?(half|quarter) (past|to) (\d\d?)\b/i,
   extract(_, [, part = "", side = "", hour]) {
     const minutes = /half/i.test(part) ? 30 : 15;
     const at = minutesOf(hour) + (/past/i.test(side) ? minutes : -minutes);

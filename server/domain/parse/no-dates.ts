@@ -18,7 +18,7 @@ const BEFORE_NOUN = raw`(?= (?!(?:${SMALL_WORD}) )\p{L})`;
 
 const MEASURE = raw`zł|zl|pln|eur|euro|usd|kg|dag|km|cm|mm|(?<=[.,]\d+ ?)m|m2|ml|mb|gb|px|pkt|m?s|inch(?:es)?|cal[ia]`;
 const NUMBERED = [
-  raw`nr\.?|no\.|numer|number|room|flat|pok\.?|pok[óo]ju?|sal[aęi]|section|chapters?|pages?`,
+  raw`nr\.?|no\.|numer|number|room|flat|pok\.?|pok[óo]j|sala|w (?:pokoju|sali)|section|chapters?|pages?`,
   raw`ch\.?|rozdz\.?|rozdzia[łl]y?|zad\.?|zadani[ae]|str(?:on[ay]|\.)?|[ćc]wiczeni[ae]|questions?`,
 ].join("|");
 const SOFTWARE = [
@@ -75,16 +75,14 @@ const WORDS = [
   raw`(?:${ANY_DAY}|${ANY_MONTH})['’]s|${behind(raw`\p{L}+['’]s`)}\d\dth(?! ${ANY_MONTH})`,
   // Movie night friday
   raw`(?<=[\p{L}'’] )${notBehind(`${ANY_DAY}|in the|at|this`)}(?:morning|afternoon|evening|night)`,
-  // Raport cz. 2, Diuna cz 2, puzzle 1000 cz, artykuł pt. „Lalka"
-  raw`cz\.?(?= ?(?:[1-9]|[IVX]+)${WORD_END}(?!:))|(?<=\d{3} )cz|pt\.(?= ["„“])`,
+  // Raport cz. 2, Diuna cz 2, puzzle 1000 cz
+  raw`cz\.?(?= ?(?:[1-9]|[IVX]+)${WORD_END}(?!:))|(?<=\d{3} )cz`,
 
   // Other days than those that would be read: every other friday, w połowie stycznia, first monday of april
   `${behind(PART_OF)}${ANY_DATE}${AT_HOUR}`,
   `${NTH} ${ANY_DAY}(?: (?:of )?${ANY_MONTH})?${AT_HOUR}`,
   // Prune the roses late july
   `${behind("early|mid|late")}${ANY_MONTH}`,
-  // Zmienić cenę z 12.05 na 13
-  raw`z \d\S* na \d\S*(?! ${ANY_MONTH})`,
 
   // What a task is about: submit expenses for february, faktura za luty i marzec, grafik na kwiecień
   raw`${behind("for|za(?: miesiąc)?|na")}(?:${ANY_MONTH} (?:and|i|&) )?${ANY_MONTH}(?! \d\d?(?![\d,]))`,
@@ -118,8 +116,8 @@ const CAPITALIZED = Object.keys({ ...POLISH_WEEKDAYS, ...POLISH_MONTHS })
 
 /** Names show in their capital letters. Polish days and months have none. */
 const NAMES = [
-  // Film pt. Chłopi
-  raw`(?<=\S )pt\.(?= \p{Lu}\p{Ll})`,
+  // Film pt. Chłopi, artykuł pt. „Lalka”, whose quoted words are blotted out by now
+  raw`(?<=\S )pt\.(?= (?:\p{Lu}\p{Ll}|_))`,
   // Kawa z Anną Maj
   raw`(?<=\S \p{Lu}\p{Ll}+ )(?=\p{Lu})(?:${CAPITALIZED})${WORD_END}(?! \d)`,
   // Piec na Lipowej 7/9, mieszkanie Długa 17/4
