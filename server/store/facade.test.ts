@@ -6,9 +6,11 @@ import type { EventKind } from "../domain/types.ts";
 import { knownAttention } from "./attention.ts";
 import { store, storeOver, together } from "./facade.ts";
 import { freshStart } from "./fresh-start.testing.ts";
+import { planNumber } from "./local/db.ts";
 import { localStore } from "./local/index.ts";
 import { Connection } from "./local/sqlite.ts";
 import { updateTask } from "./local/tasks.ts";
+import { PLAN_REPLACED } from "./outdated.ts";
 import { sessionNews } from "./session-news.ts";
 
 test("each call goes to the store that is chosen then, with its answer or its failure", async () => {
@@ -49,6 +51,20 @@ test("while another program writes to the file, reading goes on and a save waits
   expect(await saving).toMatchObject({ title: "Call", subtasks: [{ title: "Find the number" }] });
   expect(await attaching).toMatchObject({ taskId });
   expect(existsSync(picture)).toBe(true);
+});
+
+test("what waits while another program puts another plan in place changes nothing in that one", async () => {
+  const folder = freshStart();
+  const { id } = await store.createTask({ title: "Old" });
+  const other = new Connection(join(folder, "ombrisk.db"));
+  other.exec("BEGIN IMMEDIATE");
+  const waiting = Promise.allSettled([store.deleteTask(id), together(["updateTask", id, { sortOrder: 7 }])]);
+  expect(await store.listTasks()).toMatchObject([{ title: "Old" }]);
+  other.exec(`UPDATE tasks SET title = 'New'; PRAGMA user_version = ${planNumber() + 1}; COMMIT`);
+  other.close();
+  const reason = new Error(PLAN_REPLACED);
+  expect(await waiting).toEqual([1, 2].map(() => ({ status: "rejected", reason })));
+  expect(await store.listTasks()).toMatchObject([{ title: "New", sortOrder: 1 }]);
 });
 
 test("a session's attention is known from its events since the server started", async () => {

@@ -6,6 +6,9 @@ export class Outdated extends Error {
   }
 }
 
+/** What names records of the plan before names nothing in this one, or others. */
+export const PLAN_REPLACED = "Your plan was replaced meanwhile. Nothing was changed in the new one.";
+
 /** In how many turns of reading and writing others may be quicker. */
 const MOST_TURNS = 5;
 

@@ -1,7 +1,8 @@
 import type { Store, StoreFacade, Write } from "../contract.ts";
+import { PLAN_REPLACED } from "../outdated.ts";
 import * as areas from "./areas.ts";
 import * as computers from "./computers.ts";
-import { patiently, tx } from "./db.ts";
+import { patiently, planNumber, tx } from "./db.ts";
 import * as events from "./events.ts";
 import * as notes from "./notes.ts";
 import * as projects from "./projects.ts";
@@ -33,15 +34,26 @@ type Operation = (...input: unknown[]) => unknown;
 
 const write = ([name, ...input]: Write) => (operations[name] as Operation)(...input);
 
-/** The plan in this computer's file. Each call is tried again while another program holds that. */
+/** Tries again while another program holds the file, as long as that has the plan that the call was about. */
+function inSamePlan<T>(work: () => T): Promise<T> {
+  let plan: number | undefined;
+  return patiently(() => {
+    const present = planNumber();
+    plan ??= present;
+    if (present !== plan) throw new Error(PLAN_REPLACED);
+    return work();
+  });
+}
+
+/** The plan in this computer's file. */
 export const localStore = {
   ...Object.fromEntries(
     Object.entries(operations).map(([name, work]) => [
       name,
-      (...input: unknown[]) => patiently(() => (work as Operation)(...input)),
+      (...input: unknown[]) => inSamePlan(() => (work as Operation)(...input)),
     ]),
   ),
   // With nothing to write, another program's lock needn't be waited for.
   together: async (...writes: Write[]) =>
-    writes.length === 0 ? [] : patiently(() => tx(() => writes.map(write))),
+    writes.length === 0 ? [] : inSamePlan(() => tx(() => writes.map(write))),
 } as Store;

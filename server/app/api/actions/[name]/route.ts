@@ -2,13 +2,12 @@ import { computerAccessProblem } from "../../../../account/connection.ts";
 import { isNotSignedIn } from "../../../../account/not-signed-in.ts";
 import { isSilence } from "../../../../account/silence.ts";
 import { errorText } from "../../../../device/failures.ts";
+import { PLAN_REPLACED } from "../../../../store/outdated.ts";
 import { planInWindow } from "../../../../store/whole-plan/plan-in-use.ts";
 import { guardAction, refuse, requireDesktopWindow } from "../../../actions/guard.ts";
 import { CONTROLS_COMPUTERS, NEEDS_NO_SIGN_IN, plannerActions } from "../../../actions/index.ts";
 
 type Action = (...given: unknown[]) => Promise<unknown>;
-
-const REPLACED = "Your plan was replaced meanwhile. Nothing was changed in the new one.";
 
 const fail = (status: number, error: string) => Response.json({ error }, { status });
 
@@ -39,7 +38,7 @@ export async function POST(request: Request, { params }: { params: Promise<{ nam
       // The records that this page shows are gone, and others may have their numbers.
       const plan = request.headers.get("x-tavrenly-plan");
       if (plan && plan !== (await planInWindow())) {
-        return Response.json({ error: REPLACED, refresh: true }, { status: 412 });
+        return Response.json({ error: PLAN_REPLACED, refresh: true }, { status: 412 });
       }
     }
     const access = CONTROLS_COMPUTERS.has(name) && (await computerAccessProblem());
