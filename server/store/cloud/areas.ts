@@ -8,7 +8,7 @@ import { AREAS, areaChange, areaOf, newArea } from "../records/area.ts";
 import { type Columns, isEmpty } from "../records/table.ts";
 import { cloudClient, isUuid, mustSucceed, recordOf, rowOf, withFreeKeys } from "./frame.ts";
 import { allPages } from "./lists.ts";
-import { addRow, type Changes } from "./together.ts";
+import { addRow, type Changes, removeRow } from "./together.ts";
 
 function areaIn(row: Columns): Area {
   const area = recordOf(AREAS, row);
@@ -35,8 +35,7 @@ export const createArea: StoreFacade["createArea"] = (input) =>
 
 export const deleteArea: StoreFacade["deleteArea"] = async (areaId) => {
   if (!isUuid(areaId)) return;
-  const cloud = await cloudClient();
-  await mustSucceed(cloud.from("areas").delete().eq("id", areaId));
+  await removeRow("areas", areaId);
   if (MODE === "desktop") forgetArea(areaId);
 };
 

@@ -2,9 +2,9 @@ import { doneDaysOf, expandOccurrences, withDoneDay } from "../../domain/events.
 import type { StoreFacade } from "../contract.ts";
 import { EVENTS, eventColumns, eventOf } from "../records/event.ts";
 import { type Columns, isEmpty } from "../records/table.ts";
-import { cloudClient, mustSucceed, recordOf, rowOf } from "./frame.ts";
+import { cloudClient, recordOf, rowOf } from "./frame.ts";
 import { allPages } from "./lists.ts";
-import { addRow, type Changes, replaceIn } from "./together.ts";
+import { addRow, type Changes, removeRow, replaceIn } from "./together.ts";
 
 const eventIn = (row: Columns) => eventOf(recordOf(EVENTS, row));
 
@@ -22,10 +22,7 @@ export const getEvent: StoreFacade["getEvent"] = async (eventId) => {
 export const createEvent: StoreFacade["createEvent"] = async (input) =>
   Number((await addRow("events", eventColumns(input))).id);
 
-export const deleteEvent: StoreFacade["deleteEvent"] = async (eventId) => {
-  const cloud = await cloudClient();
-  await mustSucceed(cloud.from("events").delete().eq("id", eventId));
-};
+export const deleteEvent: StoreFacade["deleteEvent"] = (eventId) => removeRow("events", eventId);
 
 export const setEventDone: StoreFacade["setEventDone"] = async (eventId, day, done) => {
   const cloud = await cloudClient();

@@ -84,6 +84,29 @@ test("a change goes by what others did right before it was saved", async () => {
   for (const [what, edit] of Object.entries(edits)) await expect(edit(), what).rejects.toThrow(Outdated);
 });
 
+test("what is deleted while a copy is put back goes from that one, too", async () => {
+  const area = await store.createArea({ name: "Garden", color: "#123456" });
+  const project = await store.createProject({ name: "Pond", areaId: area.id });
+  const eventId = await store.createEvent({
+    title: "Swim",
+    start: "2026-03-09T10:00",
+    end: "2026-03-09T11:00",
+  });
+  const [first, second] = await fill(2);
+  const edge = await store.createEdge(first!, second!);
+  const deletions = {
+    edge: () => store.deleteEdge(edge!.id),
+    task: () => store.deleteTask(first!),
+    activity: () => store.deleteEvent(eventId),
+    project: () => store.deleteProject(project.id),
+    area: () => store.deleteArea(area.id),
+  };
+  // A plain deletion settles what it sees before it waits.
+  for (const [what, remove] of Object.entries(deletions)) {
+    expect((await requestsOf(remove)).at(-1)?.line, what).toContain("save_together");
+  }
+});
+
 test("a list is read again once what it shows has changed, whoever did it, and by whatever", async () => {
   const [first, second] = await fill(2);
   const [area] = await store.listAreas();

@@ -10,7 +10,7 @@ import { newProject, PROJECTS, projectChange, projectOf } from "../records/proje
 import { type Columns, isEmpty, pickColumns } from "../records/table.ts";
 import { checkComputer, cloudClient, isUuid, largest, mustSucceed, recordOf, rowOf } from "./frame.ts";
 import { allPages } from "./lists.ts";
-import { addRow, type Changes } from "./together.ts";
+import { addRow, type Changes, removeRow } from "./together.ts";
 
 function projectIn(row: Columns): Project {
   const project = recordOf(PROJECTS, row);
@@ -43,8 +43,7 @@ export const createProject: StoreFacade["createProject"] = async (input) => {
 /** Its tasks stay in their area. */
 export const deleteProject: StoreFacade["deleteProject"] = async (projectId) => {
   if (!isUuid(projectId)) return;
-  const cloud = await cloudClient();
-  await mustSucceed(cloud.from("projects").delete().eq("id", projectId));
+  await removeRow("projects", projectId);
   if (MODE === "desktop") forgetProject(projectId);
 };
 

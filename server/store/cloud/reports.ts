@@ -10,7 +10,7 @@ import type { Columns } from "../records/table.ts";
 import { TASKS } from "../records/task.ts";
 import { cloudClient, countOf, inChunks, mustSucceed, recordOf, rowOf, rowsOf } from "./frame.ts";
 import { allPages } from "./lists.ts";
-import type { Changes } from "./together.ts";
+import { type Changes, removeRow } from "./together.ts";
 
 /** What the user asked to have changed after reading the report. */
 export const setReportChanges: StoreFacade["setReportChanges"] = async (reportId, changes, changesAt) => {
@@ -19,10 +19,7 @@ export const setReportChanges: StoreFacade["setReportChanges"] = async (reportId
 };
 
 /** Its images stay with the session, for its next report. */
-export const deleteReport: StoreFacade["deleteReport"] = async (reportId) => {
-  const cloud = await cloudClient();
-  await mustSucceed(cloud.from("reports").delete().eq("id", reportId));
-};
+export const deleteReport: StoreFacade["deleteReport"] = (reportId) => removeRow("reports", reportId);
 
 const ATTACHMENT = `${Object.values(ATTACHMENTS.columns)}, place`;
 const REPORT = `*, session:sessions(agent), attachments(${ATTACHMENT})`;

@@ -19,7 +19,7 @@ import {
 } from "./frame.ts";
 import { allPages } from "./lists.ts";
 import { getProject } from "./projects.ts";
-import type { Changes } from "./together.ts";
+import { type Changes, removeRow } from "./together.ts";
 
 const WITH_SUBTASKS = "*, subtasks(*)";
 
@@ -148,7 +148,7 @@ export const deleteTask: StoreFacade["deleteTask"] = async (taskId) => {
     rowsOf(of("sessions", "id")),
     rowsOf(of("reports", "diff")),
   ]);
-  await mustSucceed(cloud.from("tasks").delete().eq("id", taskId));
+  await removeRow("tasks", taskId);
   if (MODE !== "desktop") return;
   clearUpAfterTask("cloud", taskId, {
     images: images.map(({ file }) => String(file)),
@@ -175,10 +175,7 @@ export const createEdge: StoreFacade["createEdge"] = async (fromTaskId, toTaskId
   return row && recordOf(EDGES, row);
 };
 
-export const deleteEdge: StoreFacade["deleteEdge"] = async (edgeId) => {
-  const cloud = await cloudClient();
-  await mustSucceed(cloud.from("edges").delete().eq("id", edgeId));
-};
+export const deleteEdge: StoreFacade["deleteEdge"] = (edgeId) => removeRow("edges", edgeId);
 
 /** The tasks that their newest session handed back unfinished, with what it said. */
 export const heldOutcomes: StoreFacade["heldOutcomes"] = async () => {

@@ -71,6 +71,11 @@ export async function addRow(table: string, add: Columns): Promise<Columns> {
   return added![0]!;
 }
 
+/** A row that is put back from a copy at that moment goes too. A plain `delete` would wait for it, and not see it. */
+export async function removeRow(table: string, id: string | number): Promise<void> {
+  await send([{ table, remove: { id } }]);
+}
+
 /** Writes over what was `seen` of a row alone, else it fails with `Outdated`. */
 export async function replaceIn(table: string, id: number, seen: Columns, set: Columns): Promise<void> {
   await send([{ table, set, where: { id, ...seen }, must: true }]);
