@@ -190,8 +190,16 @@ test("areas and projects keep the order they are given, and only what moves is w
 test("a task's place is the one it was sent in, whatever has gone from the list since", async () => {
   const [one, two, three] = [await task("One"), await task("Two"), await task("Three")];
   await actions.reorderTasksAction([three.id, 99, one.id]);
-  const places = Object.fromEntries((await store.listTasks()).map(({ id, sortOrder }) => [id, sortOrder]));
-  expect(places).toEqual({ [three.id]: 1, [one.id]: 3, [two.id]: two.sortOrder });
+  const places = async () =>
+    Object.fromEntries((await store.listTasks()).map(({ id, sortOrder }) => [id, sortOrder]));
+  expect(await places()).toEqual({ [three.id]: 1, [one.id]: 3, [two.id]: two.sortOrder });
+
+  const order = [one, two, three].map(({ id }) => id);
+  await actions.reorderTasksAction(order);
+  const meanwhile = [two, one, three].map(({ id }) => id);
+  const last = [one, three, two].map(({ id }) => id);
+  await Promise.all([meanwhile, last].map(actions.reorderTasksAction));
+  expect(await places()).toEqual({ [one.id]: 1, [three.id]: 2, [two.id]: 3 });
   expect(await actions.reorderTasksAction(["1"] as never)).toMatchObject({ error: "Invalid task order" });
 });
 

@@ -9,6 +9,7 @@ import { MODE } from "../../process/mode.ts";
 import { changeTasks } from "../../sessions/lifecycle.ts";
 import type { TaskInput, TaskPatch } from "../../store/contract.ts";
 import { store, together } from "../../store/facade.ts";
+import { untilCurrent } from "../../store/outdated.ts";
 import { refreshAndAnswer, refuse, refuseFor } from "./guard.ts";
 import { createInPlace } from "./places.ts";
 
@@ -153,10 +154,15 @@ export async function deleteEdgeAction(edgeId: number): Promise<ActionResult> {
 /** Gives the tasks their places in a project's order: the first id gets the first. */
 export async function reorderTasksAction(taskIds: number[]): Promise<ActionResult> {
   if (!Array.isArray(taskIds) || !taskIds.every(Number.isInteger)) return refuse("Invalid task order");
-  const places = new Map(
-    (await store.listTasks({ ids: taskIds })).map(({ id, sortOrder }) => [id, sortOrder]),
-  );
-  const moved = newPlaces(taskIds, (id) => places.get(id)).filter(({ row }) => places.has(row));
-  await together(...moved.map(({ row, place }) => ["updateTask", row, { sortOrder: place }] as const));
-  return refreshAndAnswer();
+  return untilCurrent(async () => {
+    const tasks = await store.listTasks({ ids: taskIds });
+    const places = new Map(tasks.map(({ id, sortOrder }) => [id, sortOrder]));
+    const moved = newPlaces(taskIds, (id) => places.get(id)).filter(({ row }) => places.has(row));
+    const writes = moved.map(({ row, place }) => {
+      const seen = { sortOrder: places.get(row)! };
+      return ["updateTask", row, { sortOrder: place }, seen] as const;
+    });
+    await together(...writes);
+    return refreshAndAnswer();
+  });
 }
