@@ -98,6 +98,8 @@ test("a drag counts from where an agent has put the task meanwhile, and goes on 
 test("a task opens whole, and what the user changes there never shows as it was before", async () => {
   await add("Brief", { plannedDate: day(1), description: "For the printer" });
   await open();
+  // What is read of it may get lost at first.
+  await page.route("**/api/tasks/*/work", (route) => route.abort(), { times: 1 });
   await name("Brief").press("Enter");
   const description = details().getByLabel("Description");
   await description.getByText("For the printer").waitFor();

@@ -51,9 +51,26 @@ export function lookUps<Id, Found>(addressOf: (id: Id) => string): LookUps<Id, F
 }
 
 /**
- * For a component that shows one thing as long as it stands. Until the answer is there, the one before holds. The plan
- * may stay as it is for long, so a server that doesn't answer is asked again.
+ * Asks until the server has answered: the plan may stay as it is for long. Gives an effect its end, after which no answer
+ * is shown.
  */
+export function untilAnswered<Found>(ask: () => Promise<Found | null>, show?: (found: Found) => void) {
+  let current = true;
+  let next: ReturnType<typeof setTimeout>;
+  const askOn = async () => {
+    const found = await ask();
+    if (!current) return;
+    if (found) show?.(found);
+    else next = setTimeout(askOn, PAUSE);
+  };
+  askOn();
+  return () => {
+    current = false;
+    clearTimeout(next);
+  };
+}
+
+/** For a component that shows one thing as long as it stands. Until the answer is there, the one before holds. */
 export function useFound<Id, Found>(
   { lookUp, known }: LookUps<Id, Found>,
   id: Id,
@@ -61,19 +78,8 @@ export function useFound<Id, Found>(
 ): Found | null {
   const [found, setFound] = useState(() => known(id));
   useEffect(() => {
-    let current = true;
-    let next: ReturnType<typeof setTimeout>;
-    const ask = async () => {
-      const answer = await lookUp(id, version);
-      if (!current) return;
-      if (answer) startTransition(() => setFound(answer));
-      else next = setTimeout(ask, PAUSE);
-    };
-    ask();
-    return () => {
-      current = false;
-      clearTimeout(next);
-    };
+    const show = (answer: Found) => startTransition(() => setFound(answer));
+    return untilAnswered(() => lookUp(id, version), show);
   }, [lookUp, id, version]);
   return found;
 }

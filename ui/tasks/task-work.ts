@@ -3,7 +3,7 @@ import type { TaskWork } from "../../server/app/data/task-context.ts";
 import type { ActionResult, Task } from "../../server/domain/types.ts";
 import { NO_USE } from "../../server/domain/usage.ts";
 import { useAction } from "../shell/action.ts";
-import { lookUps, useFound } from "../shell/look-ups.ts";
+import { lookUps, untilAnswered, useFound } from "../shell/look-ups.ts";
 
 /* What agents did on the open task. */
 
@@ -43,15 +43,15 @@ export function useWholeTask(taskId: number, version: number, first: Task | null
     async (version: number) => {
       const place = ++reads.current.asked;
       const work = await works.lookUp(taskId, version);
-      if (!work?.task || place < reads.current.shown) return;
-      reads.current.shown = place;
-      setTask(work.task);
+      if (work?.task && place > reads.current.shown) {
+        reads.current.shown = place;
+        setTask(work.task);
+      }
+      return work;
     },
     [taskId],
   );
-  useEffect(() => {
-    read(version);
-  }, [read, version]);
+  useEffect(() => untilAnswered(() => read(version)), [read, version]);
   // No version equals it, so that no earlier answer will do.
   const readAgain = useCallback(() => read(Number.NaN), [read]);
   return { task, readAgain };
