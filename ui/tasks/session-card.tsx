@@ -32,7 +32,7 @@ export function SessionCard(parts: PartProps) {
   return (
     <section className="card" aria-label={t("Session")}>
       <div className="card-head">
-        <StatusLine {...work} session={session} />
+        <StatusLine {...work} session={session} task={task} />
         {shown && pager}
       </div>
       <AskCard key={session.id} session={session} attention={needOf(session, events)} />

@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
-import { sessionOf } from "../../server/domain/records.testing.ts";
+import { sessionOf, taskOf } from "../../server/domain/records.testing.ts";
 import { createTranslator } from "../../server/domain/translate.ts";
-import type { Session, SessionEvent, SessionReport } from "../../server/domain/types.ts";
+import type { Session, SessionEvent, SessionReport, Task } from "../../server/domain/types.ts";
 import { statusLine } from "./session-words.ts";
 
 const event = (kind: string, text = "") =>
@@ -10,6 +10,7 @@ const report = (change: Partial<SessionReport>) => ({ sessionId: "session-1", ..
 
 type Case = {
   session?: Partial<Session>;
+  task?: Partial<Task>;
   events?: SessionEvent[];
   reports?: SessionReport[];
   asksTrust?: boolean;
@@ -61,13 +62,23 @@ test("one sentence says how a session stands, and whether it needs the user", ()
       "faint",
       "Claude Code finished, task canceled",
     ],
+    [
+      {
+        session: { status: "done" },
+        task: { status: "done" },
+        events: [event("done", "The task was canceled")],
+      },
+      "faint",
+      "Claude Code finished, marked done",
+    ],
     [{ session: { status: "closed" } }, "dim", "Claude Code session closed before it finished"],
     [{ session: { status: "failed", note: "No terminal" } }, "danger", "Couldn't start: No terminal"],
     [{ session: { status: "failed" } }, "danger", "Couldn't start: unknown error"],
   ];
-  for (const [{ session, events = [], reports = [], asksTrust = false, after = 0 }, tone, text] of cases) {
+  for (const [{ session, task, after = 0, ...given }, tone, text] of cases) {
     const now = new Date(new Date(2026, 2, 2, 8).getTime() + after * 1000);
-    const known = { session: sessionOf(1, session), events, reports, asksTrust };
+    const records = { session: sessionOf(1, session), task: taskOf(1, task) };
+    const known = { events: [], reports: [], asksTrust: false, ...given, ...records };
     expect(statusLine(known, now, createTranslator("en"))).toEqual({
       tone,
       text: expect.stringContaining(text),

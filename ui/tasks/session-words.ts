@@ -10,7 +10,14 @@ import {
 import { fmtTime } from "../../server/domain/dates.ts";
 import { isAnswers, isLiveSession } from "../../server/domain/sessions.ts";
 import type { Translator } from "../../server/domain/translate.ts";
-import type { Agent, Session, SessionEvent, SessionReport, Surface } from "../../server/domain/types.ts";
+import type {
+  Agent,
+  Session,
+  SessionEvent,
+  SessionReport,
+  Surface,
+  Task,
+} from "../../server/domain/types.ts";
 import { handBackSentence, quietSentence, replySentence } from "../sessions/sentences.ts";
 
 /* What an agent does on a task, in a sentence. */
@@ -32,6 +39,7 @@ export type Tone = "accent" | "neutral" | "faint" | "dim" | "danger";
 
 export type Known = {
   session: Session;
+  task: Pick<Task, "status">;
   events: readonly SessionEvent[];
   /** On the task, the newest first. */
   reports: readonly SessionReport[];
@@ -40,7 +48,7 @@ export type Known = {
 };
 
 export function statusLine(known: Known, now: Date, t: Translator): { tone: Tone; text: string } {
-  const { session, events, reports } = known;
+  const { session, task, events, reports } = known;
   const { agent, status, note, startedAt, finishedAt } = session;
   if (isLiveSession(session)) return liveLine(known, now, t);
   const need = needOf(session, events);
@@ -53,7 +61,9 @@ export function statusLine(known: Known, now: Date, t: Translator): { tone: Tone
       return { tone: "accent", text: handBackSentence(agent, outcome, when, t) };
     }
     case "done": {
-      const isCanceled = events.findLast(({ kind }) => kind === "done")?.text === TASK_CANCELED;
+      // Whoever opened the task again may have marked it done since.
+      const isCanceled =
+        task.status !== "done" && events.findLast(({ kind }) => kind === "done")?.text === TASK_CANCELED;
       const text = isCanceled
         ? t("{0} finished, task canceled", [name])
         : t("{0} finished, marked done", [name]);
