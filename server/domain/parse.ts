@@ -245,7 +245,9 @@ export function parseWhen(entered: string, now = new Date()): TypedDate | null {
   // The planner writes Tuesday the 10th as "Tue 10". In "fri 9" the 9 is an hour, which in a sentence it needn't be.
   const figures = /^\p{L}+\.? (\d\d?)$/u.exec(entered)?.[1];
   const isItself = Number(figures) === day.at.getDate();
-  const typedTime = hour ? toDateTimeStr(hour.at).slice(11) : parseTime(entered.replace(day.text, ""));
+  // By "fri 3" people mean the afternoon, as by "at 3".
+  const besides = entered.replace(day.text, "").replace(/^\s*([1-5])\s*$/, "$1pm");
+  const typedTime = hour ? toDateTimeStr(hour.at).slice(11) : parseTime(besides);
   const time = isItself ? null : typedTime;
   return { day: toDateStr(day.at), time, dayGiven: day.hasDay };
 }

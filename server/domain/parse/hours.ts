@@ -28,6 +28,9 @@ const PART_OF_DAY = raw`\b(?:tonight|(?:${DATE}|this|in the) (?:(morning)|aftern
 const PART_BEFORE = new RegExp(PART_OF_DAY, "i");
 const PART_AFTER = new RegExp(raw`^ (?:on )?${PART_OF_DAY}`, "i");
 
+/** Wake up at 5, pobudka 5:30 */
+const WAKING = new RegExp(raw`\b(?:wake(?: \w+)? up|alarm|budzik|pobudk\w)(?: ${DATE})? $`, "i");
+
 /** The number before these counts them: "at 3 offers", "na 12 osób", "o 10 błędach", "po 20 złotych". */
 const THINGS = raw`people|os|osoby|miejsc|nocy|dni|stron|lat|sztuk|szt|rozmiary|\w+(?:_w|_b|[ay]ch)`;
 const SEVERAL = new RegExp(raw`^ (?:${THINGS}|(?!\w+day)[a-z]{2,}[^\Wius]s)\b`, "i");
@@ -111,6 +114,7 @@ function isAfternoon(
   // Friday evening dinner at 8, at 5 tomorrow morning
   const part = PART_BEFORE.exec(before) ?? PART_AFTER.exec(after);
   if (part) return !part[1];
+  if (WAKING.test(before)) return false;
   if (isOver && !minute && (lead || toHour)) return true;
   // "At 3", "2-4", "3:15" and "by 6" mean the afternoon. Who means the night writes 03:00 or 3am.
   return !hour.startsWith("0") && Number(hour) < (!minute && /^(?:by|after)$/i.test(lead) ? 7 : 6);
