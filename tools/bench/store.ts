@@ -1,5 +1,6 @@
+import { plannerActions } from "../../server/app/actions/index.ts";
 import { store } from "../../server/store/facade.ts";
-import { db, localDbPath } from "../../server/store/local/db.ts";
+import { db, localDbPath, tx } from "../../server/store/local/db.ts";
 import { Connection } from "../../server/store/local/sqlite.ts";
 import type { Measurements } from "../bench.ts";
 
@@ -11,6 +12,11 @@ function writeAsAnotherProcess(): void {
   otherProcess.run("REPLACE INTO meta (key, value) VALUES ('bench', ?)", String(performance.now()));
 }
 let otherProcess: Connection | undefined;
+
+const order = () =>
+  db()
+    .all<{ id: number }>("SELECT id FROM tasks WHERE project_id = 'project-0' ORDER BY sort_order, id")
+    .map(({ id }) => id);
 
 const measurements: Measurements = () => [
   {
@@ -42,6 +48,17 @@ const measurements: Measurements = () => [
       await store.listTasks();
     },
     least: rows("SELECT * FROM tasks"),
+  },
+  {
+    name: "a project's last task comes first",
+    run: () => {
+      const ids = order();
+      return plannerActions.reorderTasksAction([ids.pop()!, ...ids]);
+    },
+    least: () =>
+      tx(() => {
+        for (const id of order()) db().run("UPDATE tasks SET sort_order = sort_order WHERE id = ?", id);
+      }),
   },
   { name: "all sessions", run: () => store.listSessions(), least: rows("SELECT * FROM sessions") },
   { name: "whether anything changed", run: () => store.stateVersion(), least: rows("SELECT 1") },

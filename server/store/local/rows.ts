@@ -1,4 +1,6 @@
+import { isDeepStrictEqual } from "node:util";
 import { readJson } from "../../domain/json.ts";
+import { Outdated } from "../outdated.ts";
 import type { Columns, Table } from "../records/table.ts";
 import { db } from "./db.ts";
 import type { Value } from "./sqlite.ts";
@@ -52,6 +54,11 @@ export function updateRow(table: string, id: string | number, columns: Columns):
   if (names.length === 0) return;
   const assignments = names.map((name) => `${name} = ?`).join(", ");
   db().run(`UPDATE ${table} SET ${assignments} WHERE id = ?`, ...Object.values(row), id);
+}
+
+/** Fails with `Outdated` where a record is gone, or hasn't what was `seen` of it any more. */
+export function checkSeen(record: object | undefined, seen: object): void {
+  if (!isDeepStrictEqual({ ...record, ...seen }, record)) throw new Outdated();
 }
 
 /** The id of a new area or project, made from its name. */

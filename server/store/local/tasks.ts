@@ -1,15 +1,13 @@
-import { isDeepStrictEqual } from "node:util";
 import { setTaskFolder, taskFolder } from "../../device/bindings.ts";
 import type { Subtask, Task, TaskEdge } from "../../domain/types.ts";
 import type { TaskFilter, TaskInput, TaskPatch } from "../contract.ts";
 import { clearUpAfterTask, keepFolder } from "../on-this-computer.ts";
-import { Outdated } from "../outdated.ts";
 import { EDGES, newSubtasks, newTask, SUBTASKS, TASKS, taskChange, taskOf } from "../records/task.ts";
 import { listAreas } from "./areas.ts";
 import { db, tx } from "./db.ts";
 import { frozen, keptEdges, keptTasks } from "./plan-cache.ts";
 import { getProject } from "./projects.ts";
-import { IN_LIST, insertRow, rowsOf, updateRow } from "./rows.ts";
+import { checkSeen, IN_LIST, insertRow, rowsOf, updateRow } from "./rows.ts";
 
 export function listTasks(filter?: TaskFilter): Task[] {
   const tasks = keptTasks(readTasks);
@@ -75,7 +73,11 @@ function nextOf(number: string, which: string, value: string | null): number {
 export function updateTask(taskId: number, patch: TaskPatch, seen?: TaskPatch): void {
   // A file that another program holds refuses the whole change, the folder too.
   tx(() => {
-    if (seen && !isDeepStrictEqual({ ...getTask(taskId), ...seen }, getTask(taskId))) throw new Outdated();
+    if (seen) {
+      // Finding its sub-tasks, too, would take longer than all else, and a new order changes many tasks at once.
+      const [row] = taskRows("WHERE id = ?", taskId);
+      checkSeen(row && taskOf(row, null, NONE), seen);
+    }
     const undo = keepFolder(patch.folder, taskFolder("local", taskId), (folder) =>
       setTaskFolder("local", taskId, folder),
     );
