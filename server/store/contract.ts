@@ -265,7 +265,9 @@ export type StoreFacade = {
 /** The operations whose effect lies in the plan alone, so that several can be one step. */
 type Joinable =
   | "updateArea"
+  | "setAreaRepo"
   | "updateProject"
+  | "setProjectRepo"
   | "mergeProject"
   | "createTask"
   | "updateTask"
@@ -279,6 +281,7 @@ type Joinable =
   | "updateSession"
   | "addSessionEvent"
   | "createReport"
+  | "setReportChanges"
   | "addAttachment";
 
 /** One operation with its input. */

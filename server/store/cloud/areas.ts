@@ -6,7 +6,7 @@ import { MODE } from "../../process/mode.ts";
 import type { StoreFacade } from "../contract.ts";
 import { AREAS, areaChange, areaOf, newArea } from "../records/area.ts";
 import { type Columns, isEmpty } from "../records/table.ts";
-import { cloudClient, isUuid, mustSucceed, recordOf, rowOf, withFreeKeys } from "./frame.ts";
+import { cloudClient, isUuid, recordOf, rowOf, withFreeKeys } from "./frame.ts";
 import { allPages } from "./lists.ts";
 import { addRow, type Changes, removeRow } from "./together.ts";
 
@@ -39,17 +39,15 @@ export const deleteArea: StoreFacade["deleteArea"] = async (areaId) => {
   if (MODE === "desktop") forgetArea(areaId);
 };
 
-export const setAreaRepo: StoreFacade["setAreaRepo"] = async (areaId, repo) => {
-  const identity = repoOf(repo);
-  if (!identity || !isUuid(areaId)) return;
-  const cloud = await cloudClient();
-  await mustSucceed(cloud.from("areas").update({ repo: identity }).eq("id", areaId));
-};
-
 export const changes = {
   async updateArea(_shared, id, patch) {
     if (!isUuid(id)) return { steps: [] };
     const set = areaChange(id, patch, patch.name?.trim() ? await listAreas() : []);
     return { steps: isEmpty(set) ? [] : [{ table: "areas", set, where: { id }, must: true }] };
+  },
+
+  async setAreaRepo(_shared, id, given) {
+    const repo = repoOf(given);
+    return { steps: repo && isUuid(id) ? [{ table: "areas", set: { repo }, where: { id } }] : [] };
   },
 } satisfies Partial<Changes>;

@@ -84,7 +84,7 @@ test("a change goes by what others did right before it was saved", async () => {
   for (const [what, edit] of Object.entries(edits)) await expect(edit(), what).rejects.toThrow(Outdated);
 });
 
-test("what is deleted while a copy is put back goes from that one, too", async () => {
+test("what is written or deleted while a copy is put back holds in that one, too", async () => {
   const area = await store.createArea({ name: "Garden", color: "#123456" });
   const project = await store.createProject({ name: "Pond", areaId: area.id });
   const eventId = await store.createEvent({
@@ -94,16 +94,22 @@ test("what is deleted while a copy is put back goes from that one, too", async (
   });
   const [first, second] = await fill(2);
   const edge = await store.createEdge(first!, second!);
-  const deletions = {
+  const { id: sessionId } = await store.createSession({ taskId: second!, agent: "claude" });
+  const reportId = await store.createReport({ sessionId, taskId: second!, summary: "Dug" });
+  const writes = {
+    "wanted changes": () => store.setReportChanges(reportId, "Deeper", "2026-03-09T10:00:00"),
+    "area's repository": () => store.setAreaRepo(area.id, "example.com/ann/garden"),
+    "project's repository": () => store.setProjectRepo(project.id, "example.com/ann/pond"),
+    report: () => store.deleteReport(reportId),
     edge: () => store.deleteEdge(edge!.id),
     task: () => store.deleteTask(first!),
     activity: () => store.deleteEvent(eventId),
     project: () => store.deleteProject(project.id),
     area: () => store.deleteArea(area.id),
   };
-  // A plain deletion settles what it sees before it waits.
-  for (const [what, remove] of Object.entries(deletions)) {
-    expect((await requestsOf(remove)).at(-1)?.line, what).toContain("save_together");
+  // A plain one settles what it sees before it waits.
+  for (const [what, write] of Object.entries(writes)) {
+    expect((await requestsOf(write)).at(-1)?.line, what).toContain("save_together");
   }
 });
 

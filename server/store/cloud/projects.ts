@@ -8,7 +8,7 @@ import type { StoreFacade } from "../contract.ts";
 import { keepFolder } from "../on-this-computer.ts";
 import { newProject, PROJECTS, projectChange, projectOf } from "../records/project.ts";
 import { type Columns, isEmpty, pickColumns } from "../records/table.ts";
-import { checkComputer, cloudClient, isUuid, largest, mustSucceed, recordOf, rowOf } from "./frame.ts";
+import { checkComputer, cloudClient, isUuid, largest, recordOf, rowOf } from "./frame.ts";
 import { allPages } from "./lists.ts";
 import { addRow, type Changes, removeRow } from "./together.ts";
 
@@ -47,13 +47,6 @@ export const deleteProject: StoreFacade["deleteProject"] = async (projectId) => 
   if (MODE === "desktop") forgetProject(projectId);
 };
 
-export const setProjectRepo: StoreFacade["setProjectRepo"] = async (projectId, repo) => {
-  const identity = repoOf(repo);
-  if (!identity || !isUuid(projectId)) return;
-  const cloud = await cloudClient();
-  await mustSucceed(cloud.from("projects").update({ repo: identity }).eq("id", projectId));
-};
-
 export const changes = {
   async updateProject(_shared, id, patch) {
     if (!isUuid(id)) return { steps: [] };
@@ -67,6 +60,11 @@ export const changes = {
       ],
       here: () => keepFolder(patch.folder, projectFolder(id), (folder) => setProjectFolder(id, folder)),
     };
+  },
+
+  async setProjectRepo(_shared, id, given) {
+    const repo = repoOf(given);
+    return { steps: repo && isUuid(id) ? [{ table: "projects", set: { repo }, where: { id } }] : [] };
   },
 
   /** Moves all of the first project into the second, behind its tasks. Folders are the caller's matter. */

@@ -8,15 +8,9 @@ import { ATTACHMENTS, newAttachment } from "../records/attachment.ts";
 import { BRIEFS, briefOf, followUpKeys, newReport, REPORTS, reportsOf } from "../records/report.ts";
 import type { Columns } from "../records/table.ts";
 import { TASKS } from "../records/task.ts";
-import { cloudClient, countOf, inChunks, mustSucceed, recordOf, rowOf, rowsOf } from "./frame.ts";
+import { cloudClient, countOf, inChunks, recordOf, rowOf, rowsOf } from "./frame.ts";
 import { allPages } from "./lists.ts";
 import { type Changes, removeRow } from "./together.ts";
-
-/** What the user asked to have changed after reading the report. */
-export const setReportChanges: StoreFacade["setReportChanges"] = async (reportId, changes, changesAt) => {
-  const cloud = await cloudClient();
-  await mustSucceed(cloud.from("reports").update({ changes, changes_at: changesAt }).eq("id", reportId));
-};
 
 /** Its images stay with the session, for its next report. */
 export const deleteReport: StoreFacade["deleteReport"] = (reportId) => removeRow("reports", reportId);
@@ -106,6 +100,11 @@ export const changes = {
       },
     ],
     answer: ([[report]]) => Number(report!.id),
+  }),
+
+  /** What the user asked to have changed after reading the report. */
+  setReportChanges: async (_shared, id, changes, changesAt) => ({
+    steps: [{ table: "reports", set: { changes, changes_at: changesAt }, where: { id } }],
   }),
 
   /** Records an image that is already on the disk. Its file goes again when that fails. */
