@@ -20,6 +20,12 @@ export function newPlaces<Row>(order: readonly Row[], placeOf: (row: Row) => num
   return places.filter(({ row, place }) => placeOf(row) !== place);
 }
 
+/** Of each area or project that moves in such an order: its id, its new place, and the one that it had. */
+export const sortChanges = (rows: readonly { id: string; sort: number }[], ids: readonly string[]) =>
+  newPlaces(orderByIds(rows, ids), ({ sort }) => sort).map(
+    ({ row: { id, sort }, place }) => [id, { sort: place }, { sort }] as const,
+  );
+
 /** The project with all those that it starts after, directly or through others. */
 export function withEarlierProjects(
   projects: readonly Pick<Project, "id" | "afterProjectId">[],

@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { areaFolder, setAreaFolder } from "../device/bindings.ts";
 import { onBothStores } from "./both-stores.testing.ts";
 import { store } from "./facade.ts";
+import { Outdated } from "./outdated.ts";
 
 /** A PNG of one pixel. */
 const PICTURE =
@@ -28,6 +29,19 @@ onBothStores((plan) => {
     expect(await areaOf(id)).toMatchObject({ name: "Personal", key: "PER", sort: 9 });
     await store.updateArea(id, { name: "Garden" });
     expect((await areaOf(id)).key).toMatch(/^G/);
+  });
+
+  test("a place is written only over the one that was seen", async () => {
+    const areaId = plan.area("PER");
+    const project = await store.createProject({ name: "Pond", areaId });
+    const { sort } = await areaOf(areaId);
+    await store.updateArea(areaId, { sort: 7 }, { sort });
+    await store.updateProject(project.id, { sort: 7 }, { sort: project.sort });
+    await expect(store.updateArea(areaId, { sort: 8 }, { sort })).rejects.toThrow(Outdated);
+    await expect(store.updateProject(project.id, { sort: 8 }, { sort: project.sort })).rejects.toThrow(
+      Outdated,
+    );
+    expect([(await areaOf(areaId)).sort, (await store.getProject(project.id))?.sort]).toEqual([7, 7]);
   });
 
   test("an area has an icon or a picture, never both", async () => {

@@ -140,13 +140,15 @@ export type StoreFacade = {
   listAreas(): Promise<Area[]>;
   areaPicture(areaId: string): Promise<string | null>;
   createArea(input: AreaInput): Promise<Area>;
-  updateArea(areaId: string, patch: AreaPatch): Promise<void>;
+  /** Writes only over the place that was `seen`, else it fails with `Outdated`. */
+  updateArea(areaId: string, patch: AreaPatch, seen?: Pick<Area, "sort">): Promise<void>;
   deleteArea(areaId: string): Promise<void>;
   setAreaRepo(areaId: string, repo: string | null): Promise<void>;
   listProjects(): Promise<Project[]>;
   getProject(projectId: string): Promise<Project | null>;
   createProject(input: ProjectInput): Promise<Project>;
-  updateProject(projectId: string, patch: ProjectPatch): Promise<void>;
+  /** As with an area. */
+  updateProject(projectId: string, patch: ProjectPatch, seen?: Pick<Project, "sort">): Promise<void>;
   deleteProject(projectId: string): Promise<void>;
   setProjectRepo(projectId: string, repo: string | null): Promise<void>;
   mergeProject(fromProjectId: string, intoProjectId: string): Promise<void>;

@@ -175,6 +175,9 @@ test("areas and projects keep the order they are given, and only what moves is w
   await actions.reorderAreasAction(["personal", "gone", "personal", "work"]);
   expect(await store.stateVersion()).toBe(before + 2);
   expect((await sorted()).slice(0, 3)).toEqual(["personal 1", "work 2", "health 3"]);
+  const meanwhile = ["work", "personal"];
+  await Promise.all([meanwhile, ["personal", "health"]].map(actions.reorderAreasAction));
+  expect((await sorted()).slice(0, 3)).toEqual(["personal 1", "health 2", "work 3"]);
 
   const [one, two] = [await project("One"), await project("Two")];
   expect(await actions.moveProjectsAction([two], "dev", [two, one])).toMatchObject({
@@ -185,6 +188,16 @@ test("areas and projects keep the order they are given, and only what moves is w
     "work/one",
   ]);
   expect(await actions.moveProjectsAction([one, "gone"], "dev", [])).toMatchObject({ ok: false });
+  const three = await project("Three");
+  await Promise.all([
+    actions.reorderProjectsAction([one, two, three]),
+    actions.moveProjectsAction([three], "dev", [two, three, one]),
+  ]);
+  expect((await store.listProjects()).map(({ id, sort }) => `${id} ${sort}`)).toEqual([
+    "two 1",
+    "three 2",
+    "one 3",
+  ]);
 });
 
 test("a task's place is the one it was sent in, whatever has gone from the list since", async () => {

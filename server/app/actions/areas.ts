@@ -1,9 +1,10 @@
 import { areaPictureProblem } from "../../domain/areas.ts";
 import { areaIconOf, isAreaIcon } from "../../domain/icons.ts";
-import { newPlaces, orderByIds } from "../../domain/order.ts";
+import { sortChanges } from "../../domain/order.ts";
 import type { ActionResult } from "../../domain/types.ts";
 import type { AreaInput, AreaPatch } from "../../store/contract.ts";
 import { store, together } from "../../store/facade.ts";
+import { untilCurrent } from "../../store/outdated.ts";
 import { areTexts, refreshAndAnswer, refuse } from "./guard.ts";
 
 export async function createAreaAction(input: AreaInput): Promise<ActionResult> {
@@ -49,8 +50,9 @@ export async function deleteAreaAction(areaId: string): Promise<ActionResult> {
 
 export async function reorderAreasAction(areaIds: string[]): Promise<ActionResult> {
   if (!areTexts(areaIds)) return refuse("That isn't a list of areas.");
-  const order = orderByIds(await store.listAreas(), areaIds);
-  const moved = newPlaces(order, ({ sort }) => sort);
-  await together(...moved.map(({ row, place }) => ["updateArea", row.id, { sort: place }] as const));
-  return refreshAndAnswer();
+  return untilCurrent(async () => {
+    const moved = sortChanges(await store.listAreas(), areaIds);
+    await together(...moved.map((change) => ["updateArea", ...change] as const));
+    return refreshAndAnswer();
+  });
 }

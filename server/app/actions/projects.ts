@@ -1,13 +1,14 @@
 import { folderProblem } from "../../device/folders.ts";
 import { codexEnvProblem } from "../../domain/agents.ts";
 import { isDay } from "../../domain/dates.ts";
-import { newPlaces, orderByIds } from "../../domain/order.ts";
-import type { ActionResult, Project } from "../../domain/types.ts";
+import { sortChanges } from "../../domain/order.ts";
+import type { ActionResult } from "../../domain/types.ts";
 import { markProject } from "../../folders/markers.ts";
 import { mergeProjects, saveProject } from "../../folders/projects.ts";
 import { MODE } from "../../process/mode.ts";
 import type { ProjectInput, ProjectPatch } from "../../store/contract.ts";
 import { store, together } from "../../store/facade.ts";
+import { untilCurrent } from "../../store/outdated.ts";
 import { areTexts, refreshAndAnswer, refuse, refuseFor } from "./guard.ts";
 
 const areDays = (...dates: unknown[]) => dates.every((date) => !date || isDay(date));
@@ -67,37 +68,39 @@ export async function moveProjectsAction(
   if (!areTexts(projectIds) || !areTexts(order) || typeof areaId !== "string") {
     return refuse("Choose projects and a destination area.");
   }
-  const [areas, projects] = await Promise.all([store.listAreas(), store.listProjects()]);
-  const area = areas.find(({ id }) => id === areaId);
-  const moving = projects.filter(({ id }) => projectIds.includes(id));
-  if (!area || moving.length < new Set(projectIds).size) {
-    return refuse("A project or the destination area no longer exists.");
-  }
   try {
-    const places = newPlaces(orderByIds(projects, order), ({ sort }) => sort);
-    await together(
-      ...moving
-        .filter((project) => project.areaId !== areaId)
-        .map(({ id }) => ["updateProject", id, { areaId }] as const),
-      ...places.map(({ row, place }) => ["updateProject", row.id, { sort: place }] as const),
-    );
+    return await untilCurrent(async () => {
+      const [areas, projects] = await Promise.all([store.listAreas(), store.listProjects()]);
+      const area = areas.find(({ id }) => id === areaId);
+      const moving = projects.filter(({ id }) => projectIds.includes(id));
+      if (!area || moving.length < new Set(projectIds).size) {
+        return refuse("A project or the destination area no longer exists.");
+      }
+      await together(
+        ...moving
+          .filter((project) => project.areaId !== areaId)
+          .map(({ id }) => ["updateProject", id, { areaId }] as const),
+        ...sortChanges(projects, order).map((change) => ["updateProject", ...change] as const),
+      );
+      const message =
+        projectIds.length === 1
+          ? `Moved ${moving[0]!.name} to ${area.name}`
+          : `Moved ${projectIds.length} projects to ${area.name}`;
+      return refreshAndAnswer({ ok: true, message });
+    });
   } catch (failure) {
     // What the page shows may be why it failed.
     return refreshAndAnswer(refuseFor(failure));
   }
-  const message =
-    projectIds.length === 1
-      ? `Moved ${moving[0]!.name} to ${area.name}`
-      : `Moved ${projectIds.length} projects to ${area.name}`;
-  return refreshAndAnswer({ ok: true, message });
 }
 
 export async function reorderProjectsAction(projectIds: string[]): Promise<ActionResult> {
   if (!areTexts(projectIds)) return refuse("That isn't a list of projects.");
-  const order = orderByIds<string, Project>(await store.listProjects(), projectIds);
-  const moved = newPlaces(order, ({ sort }) => sort);
-  await together(...moved.map(({ row, place }) => ["updateProject", row.id, { sort: place }] as const));
-  return refreshAndAnswer();
+  return untilCurrent(async () => {
+    const moved = sortChanges(await store.listProjects(), projectIds);
+    await together(...moved.map((change) => ["updateProject", ...change] as const));
+    return refreshAndAnswer();
+  });
 }
 
 export async function setCodexEnvAction(

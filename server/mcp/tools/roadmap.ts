@@ -4,6 +4,7 @@ import type { Task } from "../../domain/types.ts";
 import { edgeWouldLoop } from "../../plan/loops.ts";
 import { nextReadyTask } from "../../plan/planning.ts";
 import { store, together } from "../../store/facade.ts";
+import { untilCurrent } from "../../store/outdated.ts";
 import { projectField, taskKeyField } from "../fields.ts";
 import { resolveProject, taskByKey } from "../lookups.ts";
 import { refuse } from "../refusal.ts";
@@ -20,16 +21,21 @@ export const reorderTasks = defineTool({
   input: { project: projectField, order: z.array(taskKeyField).min(1) },
   async handler({ project: text, order }) {
     const project = await resolveProject(text);
-    const tasks = await store.listTasks({ projectId: project.id });
-    const byKey = new Map(tasks.map((task) => [task.key.toUpperCase(), task]));
-    const first = order.map(
-      (key) => byKey.get(key.trim().toUpperCase()) ?? refuse(`${key} is not a task in ${project.name}.`),
-    );
-    const ordered = [...new Set([...first, ...tasks])];
-    const moved = newPlaces(ordered, ({ sortOrder }) => sortOrder);
-    await together(...moved.map(({ row, place }) => ["updateTask", row.id, { sortOrder: place }] as const));
-    const lines = ordered.map(({ key, title }, index) => `${index + 1}. ${joined([key, title])}`);
-    return [`New order in ${project.name}:`, ...lines].join("\n");
+    return untilCurrent(async () => {
+      const tasks = await store.listTasks({ projectId: project.id });
+      const byKey = new Map(tasks.map((task) => [task.key.toUpperCase(), task]));
+      const first = order.map(
+        (key) => byKey.get(key.trim().toUpperCase()) ?? refuse(`${key} is not a task in ${project.name}.`),
+      );
+      const ordered = [...new Set([...first, ...tasks])];
+      const writes = newPlaces(ordered, ({ sortOrder }) => sortOrder).map(
+        ({ row: { id, sortOrder }, place }) =>
+          ["updateTask", id, { sortOrder: place }, { sortOrder }] as const,
+      );
+      await together(...writes);
+      const lines = ordered.map(({ key, title }, index) => `${index + 1}. ${joined([key, title])}`);
+      return [`New order in ${project.name}:`, ...lines].join("\n");
+    });
   },
 });
 

@@ -40,10 +40,10 @@ export const deleteArea: StoreFacade["deleteArea"] = async (areaId) => {
 };
 
 export const changes = {
-  async updateArea(_shared, id, patch) {
+  async updateArea(_shared, id, patch, seen) {
     if (!isUuid(id)) return { steps: [] };
     const set = areaChange(id, patch, patch.name?.trim() ? await listAreas() : []);
-    return { steps: isEmpty(set) ? [] : [{ table: "areas", set, where: { id }, must: true }] };
+    return { steps: isEmpty(set) ? [] : [{ table: "areas", set, where: { id, ...seen }, must: true }] };
   },
 
   async setAreaRepo(_shared, id, given) {

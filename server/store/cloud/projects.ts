@@ -48,14 +48,14 @@ export const deleteProject: StoreFacade["deleteProject"] = async (projectId) => 
 };
 
 export const changes = {
-  async updateProject(_shared, id, patch) {
+  async updateProject(_shared, id, patch, seen) {
     if (!isUuid(id)) return { steps: [] };
     const { areaId } = patch;
     const set = projectChange(patch);
     checkComputer(patch.deviceId);
     return {
       steps: [
-        ...(isEmpty(set) ? [] : [{ table: "projects", set, where: { id }, must: true as const }]),
+        ...(isEmpty(set) ? [] : [{ table: "projects", set, where: { id, ...seen }, must: true as const }]),
         ...(areaId ? [{ table: "tasks", set: { area_id: areaId }, where: { project_id: id } }] : []),
       ],
       here: () => keepFolder(patch.folder, projectFolder(id), (folder) => setProjectFolder(id, folder)),

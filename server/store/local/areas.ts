@@ -7,7 +7,7 @@ import { AREAS, areaChange, areaOf, newArea } from "../records/area.ts";
 import { db, tx } from "./db.ts";
 import { keptAreas } from "./plan-cache.ts";
 import { listProjects } from "./projects.ts";
-import { insertRow, rowsOf, slugId, updateRow } from "./rows.ts";
+import { checkSeen, insertRow, rowsOf, slugId, updateRow } from "./rows.ts";
 
 const areaRows = rowsOf(AREAS);
 
@@ -29,8 +29,11 @@ export function createArea(input: AreaInput): Area {
   return listAreas().find((area) => area.id === id)!;
 }
 
-export function updateArea(areaId: string, patch: AreaPatch): void {
-  updateRow("areas", areaId, areaChange(areaId, patch, listAreas()));
+export function updateArea(areaId: string, patch: AreaPatch, seen?: Pick<Area, "sort">): void {
+  tx(() => {
+    if (seen) checkSeen(areaRows("WHERE id = ?", areaId)[0], seen);
+    updateRow("areas", areaId, areaChange(areaId, patch, listAreas()));
+  });
 }
 
 /** Its tasks go to the inbox and keep their keys. */

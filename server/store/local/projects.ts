@@ -8,7 +8,7 @@ import { keepFolder } from "../on-this-computer.ts";
 import { newProject, PROJECTS, projectChange, projectOf } from "../records/project.ts";
 import { db, tx } from "./db.ts";
 import { keptProjects } from "./plan-cache.ts";
-import { insertRow, rowsOf, slugId, updateRow } from "./rows.ts";
+import { checkSeen, insertRow, rowsOf, slugId, updateRow } from "./rows.ts";
 
 const projectRows = rowsOf(PROJECTS, { deviceId: "NULL" });
 
@@ -32,9 +32,10 @@ export function createProject(input: ProjectInput): Project {
   return getProject(id)!;
 }
 
-export function updateProject(projectId: string, patch: ProjectPatch): void {
+export function updateProject(projectId: string, patch: ProjectPatch, seen?: Pick<Project, "sort">): void {
   // A file that another program holds refuses the whole change, the folder too.
   tx(() => {
+    if (seen) checkSeen(projectRows("WHERE id = ?", projectId)[0], seen);
     const undo = keepFolder(patch.folder, projectFolder(projectId), (folder) =>
       setProjectFolder(projectId, folder),
     );
