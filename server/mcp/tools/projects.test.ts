@@ -135,6 +135,9 @@ test("a project's tasks are put in order, and wait for each other", async () => 
   expect(await call("reorder_tasks", { project: "shop", order: ["dev-3", "DEV-3"] })).toBe(
     "New order in Shop:\n1. DEV-3 · Three\n2. DEV-1 · One\n3. DEV-2 · Two",
   );
+  const orders = [["DEV-1"], ["DEV-3", "DEV-2"]];
+  await Promise.all(orders.map((order) => call("reorder_tasks", { project: "shop", order })));
+  expect((await store.listTasks({ projectId: "shop" })).map(({ sortOrder }) => sortOrder)).toEqual([1, 2, 3]);
   expect(await call("connect_tasks", { from: "DEV-1", to: "DEV-3" })).toBe("DEV-3 waits for DEV-1.");
   await call("connect_tasks", { from: "DEV-2", to: "DEV-1" });
   await expectRefusals([
