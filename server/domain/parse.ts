@@ -1,5 +1,5 @@
-import { parseTime, toDateStr, toDateTimeStr } from "./dates.ts";
-import { datesIn, type FoundDate } from "./parse/english-dates.ts";
+import { dateOnly, parseTime, toDateTimeStr } from "./dates.ts";
+import { datesIn, type FoundDate, momentOf } from "./parse/english-dates.ts";
 import { withoutNoDates } from "./parse/no-dates.ts";
 import { normalizePolishDates } from "./parse/polish-dates.ts";
 import { MONTH, SMALL_WORD, WEEKDAY } from "./parse/words.ts";
@@ -113,7 +113,7 @@ export function parseQuickAdd(
 
   return {
     title: titleOf(line, tokens),
-    date: day ? toDateStr(day.at) + (hour ? toDateTimeStr(hour.at).slice(10) : "") : null,
+    date: day ? momentOf(day, hour, now) : null,
     hasTime: hour !== undefined,
     timeOnly: hour !== undefined && !day?.hasDay,
     priority: priority ? PRIORITY_WORDS[priority.toLowerCase()]! : null,
@@ -249,7 +249,7 @@ export function parseWhen(entered: string, now = new Date()): TypedDate | null {
   const besides = entered.replace(day.text, "").replace(/^\s*([1-5])\s*$/, "$1pm");
   const typedTime = hour ? toDateTimeStr(hour.at).slice(11) : parseTime(besides);
   const time = isItself ? null : typedTime;
-  return { day: toDateStr(day.at), time, dayGiven: day.hasDay };
+  return { day: dateOnly(momentOf(day, hour, now)), time, dayGiven: day.hasDay };
 }
 
 /** In a sentence 9.3 could be a version or a price. */

@@ -31,6 +31,7 @@ test("dates are read as figures and as words", () => {
     ["friday 14:00", "2026-03-06T14:00"],
     ["friday 3:30", "2026-03-06T03:30"],
     ["friday 3:30 pm", "2026-03-06T15:30"],
+    ["friday at midnight", "2026-03-07T00:00"],
     ["in 2 weeks", "2026-03-19"],
     ["by last monday", "2026-03-02"],
     ["friday 14:00 EST", toDateTimeStr(new Date("2026-03-06T14:00-05:00"))],

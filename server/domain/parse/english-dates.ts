@@ -1,5 +1,6 @@
 import type { Component, ParsedComponents, ParsedResult, Parser, Refiner } from "chrono-node";
 import { Chrono, casual } from "chrono-node/en";
+import { addDaysStr, toDateStr, toDateTimeStr } from "../dates.ts";
 import {
   dayAndMonth,
   daysAfter,
@@ -156,7 +157,9 @@ export function datesIn(text: string, now: Date, mayNameZones = false): FoundDat
       const { index, words } = placeOf(found, text);
       const hasHour = found.start.isCertain("hour");
       const isPast = PAST.test(words);
-      const again = isPast ? past : hasHour ? fromNow : [];
+      // On a Friday "friday at midnight" isn't over.
+      const isAhead = isDay(found) && NEXT_DAY.test(words);
+      const again = isPast ? past : hasHour && !isAhead ? fromNow : [];
       const { start, end } = again.find((other) => other.index === found.index) ?? found;
       const hasDay = (["day", "weekday", "month", "year"] as const).some((part) => start.isCertain(part));
       // Find the march 2020 dataset
@@ -177,6 +180,24 @@ export function datesIn(text: string, now: Date, mayNameZones = false): FoundDat
     })
     .filter(({ text, at }) => !PERIOD.test(text) && at.getFullYear() >= 1000 && at.getFullYear() <= 9999)
     .filter(({ index, text: { length } }) => !isPartOfWord(text, index, index + length));
+}
+
+/** Small hours behind these belong to the day after the one that is named. */
+const NEXT_DAY = /midnight|p[óo][łl]noc| night/i;
+
+/** The date that a day makes, or with an hour the date-time. They may stand apart. */
+export function momentOf(day: FoundDate, hour: FoundDate | undefined, now: Date): string {
+  const date = toDateStr(day.at);
+  if (!hour) return date;
+  return addDaysStr(date, isOfNextDay(day, hour, now) ? 1 : 0) + toDateTimeStr(hour.at).slice(10);
+}
+
+/** "Friday at midnight" and "friday night at 1" are on Saturday. Said at midnight, "tonight at 1" is on the same day. */
+function isOfNextDay(day: FoundDate, hour: FoundDate, now: Date): boolean {
+  if (!day.hasDay || hour.at.getHours() > 5) return false;
+  const words = `${day.text} ${hour.text}`;
+  const isOver = toDateStr(day.at) === toDateStr(now) && hour.at.getHours() <= now.getHours();
+  return NEXT_DAY.test(words) || (isOver && /tonight|nocy/i.test(words));
 }
 
 const ENDS_IN_DAY = new RegExp(`${DAY}$`, "i");

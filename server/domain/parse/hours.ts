@@ -24,7 +24,7 @@ const DATE_BEFORE = new RegExp(raw`(?<![\w/]|\bfrom )${DATE}[.,:)]*(?: -)? $`, "
 const DATE_AFTER = new RegExp(raw`^,? ?(?:on )?(?:the )?(?:this |next )?${DATE}(?!\w)`, "i");
 
 /** Tonight, friday evening, in the morning: the half that an hour beside it belongs to. */
-const PART_OF_DAY = raw`\b(?:tonight|(?:${DATE}|this|in the) (?:(morning)|afternoon|evening|night))\b`;
+const PART_OF_DAY = raw`\b(tonight|(?:${DATE}|this|in the) (?:morning|afternoon|evening|night))\b`;
 const PART_BEFORE = new RegExp(PART_OF_DAY, "i");
 const PART_AFTER = new RegExp(raw`^ (?:on )?${PART_OF_DAY}`, "i");
 
@@ -61,10 +61,14 @@ export const hours: Parser = {
     // 11-1 takes two hours, 6pm-11 five, 19-7 twelve.
     const isSure = (half && toHalf) || Math.max(Number(hour), Number(toHour)) > 12;
     const length = (end - start + WHOLE_DAY) % (isSure ? WHOLE_DAY : HALF_DAY);
-    const isOpen = !half && start > 0 && start < HALF_DAY && end <= HALF_DAY;
+    const isOpen = !half && Number(hour) > 0 && start < HALF_DAY && end <= HALF_DAY;
     // Today at 8, said at nine
     const isOver = /\btoday\b/i.test(before + after) && start < minutesOf(context.refDate.getHours());
-    if (isOpen && isAfternoon(match, before, after, isOver)) start += HALF_DAY;
+    const part = (PART_BEFORE.exec(before) ?? PART_AFTER.exec(after))?.[1];
+    // Tonight at 12, friday night at 1
+    const isAfterMidnight = /night$/i.test(part ?? "") && !half && (hour === "12" || Number(hour) < 4);
+    if (isAfterMidnight) start %= HALF_DAY;
+    else if (isOpen && isAfternoon(match, before, part, isOver)) start += HALF_DAY;
     const until = toHour ? partsOf(start + length) : undefined;
     return context.createParsingResult(index, text, partsOf(start), until);
   },
@@ -108,12 +112,11 @@ function isHour([text, lead = "", hour, minute, , toHour]: RegExpMatchArray, bef
 function isAfternoon(
   [, lead = "", hour = "", minute, , toHour]: RegExpMatchArray,
   before: string,
-  after: string,
+  part: string | undefined,
   isOver: boolean,
 ) {
   // Friday evening dinner at 8, at 5 tomorrow morning
-  const part = PART_BEFORE.exec(before) ?? PART_AFTER.exec(after);
-  if (part) return !part[1];
+  if (part) return !/morning$/i.test(part);
   if (WAKING.test(before)) return false;
   if (isOver && !minute && (lead || toHour)) return true;
   // "At 3", "2-4", "3:15" and "by 6" mean the afternoon. Who means the night writes 03:00 or 3am.

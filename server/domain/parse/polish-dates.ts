@@ -58,7 +58,7 @@ const ANY_POLISH = raw`(?:[ąćęłńóśźż]|(?<!\p{L})(?:${DATE_WORD}|dla|na|
 /** Polish phrases and how English says them. Of two that fit the first is taken. Looking back is slow, so it comes second. */
 const PHRASES: [polish: string, english: (phrase: string) => string][] = [
   // Za 2 tygodnie, za miesiąc
-  [raw`za (?:\d+ ?|(?:${anyOf(COUNTS)}) )(?:${anyOf(UNITS)})${STOP}`, inSoMany],
+  [raw`za (?:\d+(?:[.,]5)? ?|(?:${anyOf(COUNTS)}) )(?:${anyOf(UNITS)})${STOP}`, inSoMany],
   [
     raw`(?=za )${NOT_FOR}za (?:${anyOf(ONES)})${STOP}(?! (?:\d+(?![\d:])|${DATE_WORD}))`,
     (phrase) => inEnglish(lastWord(phrase), ONES),
@@ -91,7 +91,11 @@ const PHRASES: [polish: string, english: (phrase: string) => string][] = [
   // W każdą środę, w ten piątek, we wtorki, w maju, sr. 9.30
   [raw`(?:(?:we? )?(?:ka[żz]d\p{L}+ )?|we? (?:ten|t[eęaąo]|najbli[żz]sz\p{L}+) )${DATE_WORD}`, lastInEnglish],
   [`we? (?:${anyOf(GUARDED_WEEKDAYS)})`, lastInEnglish],
-  [raw`(?:${anyOf(GUARDED_WEEKDAYS)})(?=\.?,? (?:${AT}\d|\d{1,2}(?:[:.-]\d|$)))`, lastInEnglish],
+  // Wtorki i czwartki 18:30
+  [
+    raw`(?:${anyOf(GUARDED_WEEKDAYS)})(?=(?:(?:,| i) ${WEEKDAY})*\.?,? (?:${AT}\d|\d{1,2}(?:[:.-]\d|$)))`,
+    lastInEnglish,
+  ],
   // W przyszłym tygodniu, nast. piątek, do końca marca
   [
     raw`(?:we? )?(?:(?:nast[ęe]pn|przysz[łl])(?:ego|ej|ym|y|a|ą)|nast\.?) (?:${PERIOD}|${DATE_WORD})`,
@@ -107,6 +111,7 @@ const PHRASES: [polish: string, english: (phrase: string) => string][] = [
   [raw`(?:od (?:1[3-9]|2[0-3])|(?<!\d.*)po (?:9|1\d))(?=\s*$)`, atTime],
   // W południe, w sobotę wieczorem, o wpół do dwunastej
   ["w po[łl]udnie", () => "at noon"],
+  ["(?:o|do) p[óo][łl]nocy", (phrase) => `${/^d/i.test(phrase) ? "till" : "at"} midnight`],
   [
     `(?=${HALF})(?<=${DATE_WORD},? )${HALF}`,
     (half) => ({ am: "morning", pm: "evening" })[inEnglish(lastWord(half), HALVES)] ?? "night",
@@ -178,8 +183,8 @@ function lastInEnglish(phrase: string): string {
 }
 
 function inSoMany(phrase: string): string {
-  const [, count, unit] = /^za (\d+|\p{L}+) ?(\p{L}+)/iu.exec(phrase)!;
-  return `in ${inEnglish(count, COUNTS)} ${inEnglish(unit, UNITS)}`;
+  const [, count, unit] = /^za ([\d.,]+|\p{L}+) ?(\p{L}+)/iu.exec(phrase)!;
+  return `in ${inEnglish(count, COUNTS).replace(",", ".")} ${inEnglish(unit, UNITS)}`;
 }
 
 function dayOfMonth(phrase: string): string {

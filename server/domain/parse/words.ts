@@ -119,6 +119,7 @@ export const UNITS = wordsFor({
 });
 export const COUNTS = wordsFor({
   half: "pół",
+  "1.5": "półtora półtorej",
   2: "dwa dwie",
   3: "trzy",
   4: "cztery",
