@@ -1,6 +1,6 @@
 import type { Parser, ParsingContext } from "chrono-node";
 import { mondayOf } from "../dates.ts";
-import { DAY_NUMBER, MONTH, monthNumber, SMALL_WORD, WEEKDAY, weekdayNumber } from "./words.ts";
+import { DATE, DAY_NUMBER, MONTH, monthNumber, SMALL_WORD, WEEKDAY, weekdayNumber } from "./words.ts";
 
 // Steps for the date parser, which reads an English text. Those for the hours are in `hours.ts`.
 
@@ -120,12 +120,21 @@ export const weekdaysAway: Parser = {
   },
 };
 
-const OTHER_DAYS = /\b(?:(eod|end of (?:the )?day)|(?:the )?(day after )tomorrow|tom+or+ow)\b/i;
+export const END_OF_DAY = "(?:eod|end of (?:the )?day)";
+const OTHER_DAYS = new RegExp(raw`\b(?:(${END_OF_DAY})|(?:the )?(day after )tomorrow|tom+or+ow)\b`, "i");
+const DAY_BEFORE = new RegExp(`${DATE} (?:by )?$`, "i");
+const DAY_BEHIND = new RegExp(`^ (?:on )?${DATE}`, "i");
 
 /** The parser reads "day after tomorrow" only with "the", and knows no "eod" and no "tommorow". */
 export const otherDays: Parser = {
   pattern: () => OTHER_DAYS,
-  extract: ({ refDate }, [, endOfDay, dayAfter]) => daysAfter(refDate, endOfDay ? 0 : dayAfter ? 2 : 1),
+  extract({ text, refDate }, { index = 0, 0: words, 1: endOfDay, 2: dayAfter }) {
+    if (!endOfDay) return daysAfter(refDate, dayAfter ? 2 : 1);
+    // Eod friday
+    const hasItsDay =
+      DAY_BEFORE.test(text.slice(0, index)) || DAY_BEHIND.test(text.slice(index + words.length));
+    return hasItsDay ? null : daysAfter(refDate, 0);
+  },
 };
 
 export function daysAfter(from: Date, days: number) {

@@ -1,10 +1,18 @@
-import type { Component, ParsedComponents, ParsedResult, Parser, Refiner } from "chrono-node";
+import type {
+  Component,
+  ParsedComponents,
+  ParsedResult,
+  Parser,
+  ParsingComponents,
+  Refiner,
+} from "chrono-node";
 import { Chrono, casual } from "chrono-node/en";
 import { addDaysStr, toDateStr, toDateTimeStr } from "../dates.ts";
 import {
   dayAndMonth,
   daysAfter,
   dottedDates,
+  END_OF_DAY,
   monthAndDay,
   nthDays,
   otherDays,
@@ -12,6 +20,8 @@ import {
 } from "./days.ts";
 import { hours, spokenHours } from "./hours.ts";
 import { DAY } from "./words.ts";
+
+const { raw } = String;
 
 export type FoundDate = {
   index: number;
@@ -46,17 +56,25 @@ const dayRanges: Refiner = {
     for (const next of results) {
       const first = ranges.at(-1);
       const between = first ? text.slice(first.index + first.text.length, next.index) : "";
-      if (first && isDay(first) && isDay(next) && /^ ?(?:to|till|until|through|-) ?$/i.test(between)) {
+      const isRange = /^ ?(?:to|till|until|through|-) ?$/i.test(between);
+      if (first && isRange && isDay(first) && !first.end && isDay(next)) {
         first.text += between + next.text;
-        first.end = next.start;
+        first.end = next.end ?? next.start;
+        // Monday to friday at 9:15
+        if (!first.start.isCertain("hour") && next.start.isCertain("hour")) copyTime(next.start, first.start);
       } else ranges.push(next);
     }
     return ranges;
   },
 };
 /** Not "twice a day till sunday" */
-const isDay = ({ start, end }: ParsedResult) =>
-  !end && !isRelative(start) && (start.isCertain("day") || start.isCertain("weekday"));
+const isDay = ({ start }: ParsedResult) =>
+  !isRelative(start) && (start.isCertain("day") || start.isCertain("weekday"));
+function copyTime(from: ParsedComponents, to: ParsedComponents) {
+  for (const part of ["hour", "minute", "meridiem"] as const) {
+    (to as ParsingComponents).assign(part, from.get(part) ?? 0);
+  }
+}
 const isRelative = (parts: ParsedComponents) => parts.tags().has("result/relativeDate");
 
 const parser = new Chrono({
@@ -201,6 +219,9 @@ function isOfNextDay(day: FoundDate, hour: FoundDate, now: Date): boolean {
 }
 
 const ENDS_IN_DAY = new RegExp(`${DAY}$`, "i");
+// Eod tomorrow, friday by end of day
+const EOD_BEFORE = new RegExp(raw`\b${END_OF_DAY}(?: on)? $`, "i");
+const EOD_BEHIND = new RegExp(raw`^ (?:by )?${END_OF_DAY}\b`, "i");
 
 /** The parser reads " noon" and "friday)", and leaves out the "s" of "on mondays" and the evening behind "at 7 tomorrow". */
 function placeOf({ index, text: read, start }: ParsedResult, text: string) {
@@ -213,14 +234,16 @@ function placeOf({ index, text: read, start }: ParsedResult, text: string) {
   const half = ENDS_IN_DAY.test(words)
     ? /^ (?:in the )?(?:morning|afternoon|evening|night)\b/i
     : /^ in the (?:morning|afternoon|evening)\b/i;
-  const [ending = ""] = plural.exec(after) ?? half.exec(after) ?? [];
-  return { index: from, words: text.slice(from, from + words.length + ending.length) };
+  const [ending = ""] = plural.exec(after) ?? half.exec(after) ?? EOD_BEHIND.exec(after) ?? [];
+  const [beginning = ""] = EOD_BEFORE.exec(text.slice(0, from)) ?? [];
+  const first = from - beginning.length;
+  return { index: first, words: text.slice(first, from + words.length + ending.length) };
 }
 
 function minutesBetween(start: ParsedComponents, end: ParsedComponents): number | null {
   const minutes = (end.date().getTime() - start.date().getTime()) / 60_000;
   const day = 24 * 60;
-  return (minutes + day) % day || null;
+  return ((minutes % day) + day) % day || null;
 }
 
 /** In a link, a file's name or "sun-dried" stands no date. */
