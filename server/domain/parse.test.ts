@@ -438,6 +438,7 @@ test("a title that only speaks of time stays whole", () => {
     "Find the march 2020 dataset",
     "Low bridge 4.05 m",
     "Share the notes from monday",
+    "Fix the bug from yesterday",
     "Odwołać trening z 18:00",
   ];
   for (const title of titles) {

@@ -189,8 +189,9 @@ function withLeadIn({ index, text }: Pick<FoundDate, "index" | "text">, typed: s
   const before = typed.slice(0, index);
   const after = readable.slice(index + text.length);
   const leadIn =
-    /(?<![^\s(]|\b(?:to|the) )(?:w dniu|no later than|(?:due )?\p{L}+(?: the)?|@)\s+$/iu.exec(before)?.[0] ??
-    "";
+    /(?<![^\s(]|\b(?:to|the) )(?:(?:w dniu|no later than|(?:due )?\p{L}+(?: the)?)\s+|@\s*)$/iu.exec(
+      before,
+    )?.[0] ?? "";
   const leadsOn =
     /^(?:for|from|to)\b/i.test(leadIn) &&
     leadIn.length < before.length &&

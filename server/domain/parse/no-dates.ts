@@ -88,8 +88,8 @@ const WORDS = [
   raw`${behind("for|za(?: miesiąc)?|na")}(?:${ANY_MONTH} (?:and|i|&) )?${ANY_MONTH}(?! \d\d?(?![\d,]))`,
   // Raport z marca, usprawiedliwienie za 2 i 3 marca, odwołać trening z 18:00, ask if friday works
   raw`${behind("z[ae]?|if|whether|czy")}(?:(?:(?:\d+|${ANY_DAY})(?:-| i | do ))?${ANY_DATE}|\d\d?:\d\d)`,
-  // Share the notes from monday, but "on call from monday"
-  raw`${behind(`${FROM_A_DAY} from`)}${ANY_DATE}`,
+  // Share the notes from monday, fix the bug from yesterday, but "on call from monday"
+  raw`${behind(`${FROM_A_DAY} from`)}${ANY_DATE}|${behind("from")}yesterday`,
   // Talk about friday, artykuł o czwartku
   `${behind("about|re:?|o")}(?:${ANY_DAY}|${ANY_MONTH})`,
   // Plan next week
