@@ -79,6 +79,12 @@ test("a task that was changed in its panel moves once the pointer leaves that, o
   await expect.poll(() => titles(page)).toEqual(["Prune", "Plant", "Mow", "Prune"]);
   await panel.getByRole("button", { name: "Close details" }).click();
   await expect.poll(() => titles(page)).toEqual(["Plant", "Mow", "Prune"]);
+
+  await row(page, "Prune").locator(".title").click();
+  await choose("Todo");
+  await app.actions.deleteTaskAction(Number(await panel.getAttribute("data-task")));
+  await page.evaluate(() => window.dispatchEvent(new Event("tavrenly:poll-state")));
+  await expect.poll(() => titles(page)).toEqual(["Plant", "Mow"]);
 });
 
 test("a double click on a task opens or finishes it, and doesn't take that back", async () => {

@@ -47,7 +47,7 @@ export function TaskDetail({ task: listed, unlisted, ctx, onClose }: DetailProps
   });
   const [first] = useState(listed);
   const now = unlisted ? found.task : listed;
-  useKeptRow(found.task, unlisted);
+  useKeptRow(listed.id, found.task, unlisted);
   // After a start over, another task may have the number of this one.
   const isDeleted = now === null || (now !== undefined && now.createdAt !== first.createdAt);
   const last = listed.createdAt === first.createdAt ? listed : first;
@@ -148,14 +148,15 @@ function usePanelFocus(taskId: number) {
   return panel;
 }
 
-/** Beside the panel the row of a task that left the page may still stand. */
-function useKeptRow(found: Task | null | undefined, unlisted = false) {
+/** Beside the panel the row of a task that left the page may still stand, until the task is deleted. */
+function useKeptRow(id: number, found: Task | null | undefined, unlisted = false) {
   const seen = useRef(found);
   useEffect(() => {
     // What was found before the task left is older than what the row shows.
     if (found && found !== seen.current && unlisted) updateKept(found);
+    if (found === null && unlisted) letGo(id);
     seen.current = found;
-  }, [found, unlisted]);
+  }, [id, found, unlisted]);
 }
 
 const Step = () => <span className="text-dim">›</span>;
