@@ -80,8 +80,9 @@ test("a chip's menu moves a deadline with its time, and deletes only when asked 
   await menu.getByRole("menuitem", { name: "Delete task" }).click();
   await page.keyboard.press("Escape");
   expect(await menu.count()).toBe(0);
-  await chip(later, "Invoice").click();
-  await menu.getByRole("menuitem", { name: "Delete task" }).click();
+  // A double click counts as one.
+  await chip(later, "Invoice").dblclick();
+  await menu.getByRole("menuitem", { name: "Delete task" }).dblclick();
   await menu.getByRole("menuitem", { name: /Click again/ }).click();
   await page.getByText(/^Deleted/).waitFor();
   expect(await chip(later, "Invoice").count()).toBe(0);
@@ -91,7 +92,7 @@ test("a full day shows the rest on demand, and a filter takes its chips away", a
   const crowded = addDaysStr(early, 4);
   for (const number of [1, 2, 3, 4, 5]) await add(`Errand ${number}`, { plannedDate: crowded });
   await open();
-  await day(crowded).getByRole("button", { name: "+2 more" }).click();
+  await day(crowded).getByRole("button", { name: "+2 more" }).dblclick();
   const whole = page.getByRole("dialog");
   await whole.getByTitle("Errand 5").click();
   await page.getByRole("menuitem", { name: "Open task" }).click();

@@ -57,7 +57,10 @@ export function usePopover(at: (button: Element) => PopoverAnchor = anchorOf) {
         pressedOpen.current = anchor !== null;
       },
       onClick: (event: MouseEvent) => {
-        setAnchor(anchor || pressedOpen.current ? null : at(event.currentTarget));
+        const wasOpen = anchor !== null || pressedOpen.current;
+        // The second click of a double one leaves it as the first made it.
+        const opens = event.detail > 1 ? wasOpen : !wasOpen;
+        setAnchor(opens ? at(event.currentTarget) : null);
         pressedOpen.current = false;
       },
     },
@@ -81,7 +84,7 @@ export function PopoverItem({
   expanded,
   onClick,
   children,
-}: RowProps & { onClick: () => void }) {
+}: RowProps & { onClick: (event: MouseEvent) => void }) {
   return (
     <button
       type="button"

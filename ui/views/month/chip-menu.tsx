@@ -5,6 +5,7 @@ import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import type { PopoverAnchor } from "../../shell/layers.ts";
 import { Popover, PopoverItem, PopoverSeparator } from "../../shell/popover.tsx";
+import { once } from "../../shell/same-spot.ts";
 import { DatePicker } from "../../tasks/date-picker.tsx";
 import type { TaskChip } from "./chips.ts";
 
@@ -74,7 +75,7 @@ export function ChipMenu({ task, kind, anchor, actions, onClose }: MenuProps) {
       <PopoverItem
         danger
         icon={<Icon name="trash" />}
-        onClick={deleting ? closing(() => actions.remove(task)) : () => setDeleting(true)}
+        onClick={once(deleting ? closing(() => actions.remove(task)) : () => setDeleting(true))}
       >
         {deleting ? t("Delete {0}? Click again", [task.key]) : t("Delete task")}
       </PopoverItem>

@@ -6,6 +6,7 @@ import type { Task } from "../../../server/domain/types.ts";
 import { Diamond, Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { usePopover } from "../../shell/popover.tsx";
+import { once } from "../../shell/same-spot.ts";
 import { cx, Dot } from "../../shell/ui.tsx";
 import { openActivity } from "../../tasks/open.ts";
 import { pressable } from "../pressable.ts";
@@ -40,7 +41,7 @@ export function Chip({ chip, ctx }: { chip: MonthChip; ctx: ChipContext }) {
         type="button"
         title={`${fmtTime(activity.start)}–${fmtTime(activity.end)} ${activity.title}`}
         className={cx(LOOK, "hover:bg-hover", past ? "text-dim" : "text-fg2")}
-        onClick={() => openActivity(activity)}
+        onClick={once(() => openActivity(activity))}
       >
         <Dot color={areaColor(areas, activity.areaId)} size={6} />
         <span className={TIME}>{fmtTime(activity.start)}</span>
