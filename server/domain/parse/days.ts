@@ -104,6 +104,21 @@ function nextDay(day: number, today: Date): Date {
   }
 }
 
+const THE_NTH = raw`(?:on )?(?:the )?(${DAY_NUMBER})(?:st|nd|rd|th)(?: of the month)?`;
+const DAY_OF_NEXT_MONTH = new RegExp(
+  raw`\b(?:next month,? ${THE_NTH}|${THE_NTH},? (?:of )?next month)\b`,
+  "i",
+);
+
+/** The 1st of next month: the parser would take the month alone. */
+export const daysOfNextMonth: Parser = {
+  pattern: () => DAY_OF_NEXT_MONTH,
+  extract({ refDate }, [, behind, before]) {
+    const month = new Date(refDate.getFullYear(), refDate.getMonth() + 1, 1);
+    return daysAfter(nextDay(Number(behind ?? before), month), 0);
+  },
+};
+
 const WEEKS_AWAY = raw`(?:next week|in (\d{1,2}|two|three) weeks)`;
 const DAY_AND_WEEK = new RegExp(
   raw`\b(?:${WEEKS_AWAY},? (?:on )?(${WEEKDAY})|(${WEEKDAY})[.,]? ${WEEKS_AWAY})\b`,

@@ -11,6 +11,7 @@ import { addDaysStr, toDateStr, toDateTimeStr } from "../dates.ts";
 import {
   dayAndMonth,
   daysAfter,
+  daysOfNextMonth,
   dottedDates,
   END_OF_DAY,
   monthAndDay,
@@ -85,6 +86,7 @@ const parser = new Chrono({
     monthAndDay,
     dottedDates,
     nthDays,
+    daysOfNextMonth,
     weekdaysAway,
     otherDays,
     // Its steps for months and hours take any number beside them: "14 february 20 people", "fix issue 12 tomorrow".

@@ -28,7 +28,7 @@ const SOFTWARE = [
 const PAPER = raw`fv|(?:faktur|proform|korekt|rachun|zam[oó]wieni|zleceni|ofert)\p{L}*|um[oó]w(?:[aąeęy]|ie)`;
 const PERSON = raw`pan(?:i|ią|ia|a|u|em)?|(?:dr|prof|mrs?|ms)\.?|miss|cioci\p{L}|uncle|aunt(?:ie)?`;
 const SUN_THING = "cream|screen|lotion|hat|glasses|room|bed|lounger";
-const PART_OF = raw`(?:every|each) (?:other|second)|co drug\p{L}+|początku|połowie|dzie[ńn]|(?:beginning|middle) of`;
+const PART_OF = raw`(?:every|each) (?:other|second)|co drug\p{L}+|początku|połowie|dzie[ńn]|(?:beginning|middle|week) of`;
 const FROM_A_DAY =
   "(?:notes|minutes|letters?|emails?|photos|pics|pictures|cards|files|leftovers|feedback|results)";
 const NTH = raw`(?:first|second|third|fourth|last|(?:pierwsz|drug|trzec|ostatni)\p{L}*)`;
@@ -50,8 +50,8 @@ const FIGURES = [
   raw`${behind(NUMBERED)}(?!\d\d\.\d\d)(?:(?:from|od) \d+ (?:to|do) )?\d[\d./-]*(?![\d./-]| ${ANY_MONTH})`,
   // Python 3.12, linux to 24.04
   raw`${behind(`(?:${SOFTWARE})(?: to| do)?`)}\d[\d.]*(?![\d./-]| ${ANY_MONTH})`,
-  // Faktura VAT 3/12/2026. In "pay invoice 3/12" it is the day to pay.
-  raw`${behind(`(?:${PAPER})(?: vat| fv)?`)}\d+/\d[\d/]*`,
+  // Faktura VAT 3/12/2026, invoice 2026/12/07. In "pay invoice 3/12" it is the day to pay.
+  raw`${behind(`(?:${PAPER})(?: vat| fv)?`)}\d+/\d[\d/]*|${behind("invoice")}20\d\d/[\d/]+`,
   // Rent 1200 march 12, invoice 125/12, faktura 3/2026, 24/7, NPK 6-12-24
   raw`(?!(?:19|20)\d\d(?!\d))\d{3,}(?:/\d+)?|(?<!/)\d+/\d{4}|24/7|\d{1,2}-\d{1,2}-\d{1,2}`,
   // Meet Ana at 10 Baker Street, ul. 3 Maja 12, ul. Długa 5/7
@@ -90,6 +90,8 @@ const WORDS = [
   raw`${behind("z[ae]?|if|whether|czy")}(?:(?:(?:\d+|${ANY_DAY})(?:-| i | do ))?${ANY_DATE}|\d\d?:\d\d)`,
   // Share the notes from monday, fix the bug from yesterday, but "on call from monday"
   raw`${behind(`${FROM_A_DAY} from`)}${ANY_DATE}|${behind("from")}yesterday`,
+  // Move the call from friday to monday
+  raw`(?<=(?<!\p{L})(?:move|push|postpone|reschedule) .{1,60} from )${ANY_DATE}(?: (?:at )?\d\S*)?(?= to )`,
   // Talk about friday, artykuł o czwartku
   `${behind("about|re:?|o")}(?:${ANY_DAY}|${ANY_MONTH})`,
   // Plan next week
