@@ -270,6 +270,7 @@ test("the first date is taken out of the title, whatever stands around it", () =
     ["Dentysta 5-go przyszłego miesiąca", "Dentysta", "2026-04-05"],
     ["Move the call from friday 10:00 to monday", "Move the call from friday 10:00", "2026-03-09"],
     ["Send invoice 2026/12/07 friday", "Send invoice 2026/12/07", "2026-03-06"],
+    ["Oddać projekt do końca dnia w piątek", "Oddać projekt", "2026-03-06"],
     ["Reply by EOD friday", "Reply", "2026-03-06"],
     ["Reply tomorrow by end of day", "Reply", "2026-03-05"],
     ["Send the invoice by the end of the day", "Send the invoice", "2026-03-04"],

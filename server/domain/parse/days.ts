@@ -137,7 +137,7 @@ export const weekdaysAway: Parser = {
 
 export const END_OF_DAY = "(?:eod|end of (?:the )?day)";
 const OTHER_DAYS = new RegExp(raw`\b(?:(${END_OF_DAY})|(?:the )?(day after )tomorrow|tom+or+ow)\b`, "i");
-const DAY_BEFORE = new RegExp(`${DATE} (?:by )?$`, "i");
+const DAY_BEFORE = new RegExp(`${DATE} (?:(?:by|do) )?$`, "i");
 const DAY_BEHIND = new RegExp(`^ (?:on )?${DATE}`, "i");
 
 /** The parser reads "day after tomorrow" only with "the", and knows no "eod" and no "tommorow". */

@@ -223,7 +223,7 @@ function isOfNextDay(day: FoundDate, hour: FoundDate, now: Date): boolean {
 const ENDS_IN_DAY = new RegExp(`${DAY}$`, "i");
 // Eod tomorrow, friday by end of day
 const EOD_BEFORE = new RegExp(raw`\b${END_OF_DAY}(?: on)? $`, "i");
-const EOD_BEHIND = new RegExp(raw`^ (?:by )?${END_OF_DAY}\b`, "i");
+const EOD_BEHIND = new RegExp(raw`^ (?:(?:by|do) )?${END_OF_DAY}\b`, "i");
 
 /** The parser reads " noon" and "friday)", and leaves out the "s" of "on mondays" and the evening behind "at 7 tomorrow". */
 function placeOf({ index, text: read, start }: ParsedResult, text: string) {

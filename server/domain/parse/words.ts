@@ -99,6 +99,7 @@ const NEAR_DAYS = wordsFor({
 export const PERIODS = wordsFor({
   week: "tydzień tygodniu tydz tyg",
   month: "miesiącu miesiąca mies",
+  day: "dnia",
 });
 const POLISH_DATE_WORDS: Words = {
   ...PERIODS,
