@@ -91,6 +91,12 @@ test("marks count after white space, and the last of several decides", () => {
     ["Babysitter sat 6pm till 11", { title: "Babysitter", durationMin: 300 }],
     ["Party saturday 8pm to midnight", { title: "Party", date: "2026-03-07T20:00", durationMin: 240 }],
     ["Impreza w sobotę od 20 do północy", { title: "Impreza", date: "2026-03-07T20:00", durationMin: 240 }],
+    ["On call sat 20:00 - sun 8:00", { title: "On call", date: "2026-03-07T20:00", durationMin: 720 }],
+    [
+      "Hackathon 16.03 9:00 - 17.03 8:00",
+      { title: "Hackathon", date: "2026-03-16T09:00", durationMin: 1380 },
+    ],
+    ["On call friday 18:00 to monday 9:00", { title: "On call", durationMin: null }],
     ["Standup mon-fri 9:15", { title: "Standup", date: "2026-03-09T09:15", durationMin: null }],
     ["Szkolenie pn-pt 9-16", { title: "Szkolenie", date: "2026-03-09T09:00", durationMin: 420 }],
     ["Party saturday noon to 3pm", { title: "Party", date: "2026-03-07T12:00", durationMin: 180 }],

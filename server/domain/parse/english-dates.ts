@@ -60,9 +60,12 @@ const dayRanges: Refiner = {
       const isRange = /^ ?(?:to|till|until|through|-) ?$/i.test(between);
       if (first && isRange && isDay(first) && !first.end && isDay(next)) {
         first.text += between + next.text;
-        first.end = next.end ?? next.start;
+        const isOneSpan = first.start.isCertain("hour");
+        // No activity lasts from friday 18:00 to monday 9:00.
+        first.end =
+          isOneSpan && hoursBetween(first.start, next.start) > 24 ? undefined : (next.end ?? next.start);
         // Monday to friday at 9:15
-        if (!first.start.isCertain("hour") && next.start.isCertain("hour")) copyTime(next.start, first.start);
+        if (!isOneSpan && next.start.isCertain("hour")) copyTime(next.start, first.start);
       } else ranges.push(next);
     }
     return ranges;
@@ -71,6 +74,11 @@ const dayRanges: Refiner = {
 /** Not "twice a day till sunday" */
 const isDay = ({ start }: ParsedResult) =>
   !isRelative(start) && (start.isCertain("day") || start.isCertain("weekday"));
+/** Of weekdays each is the next one by itself, so that the second may come before the first. */
+function hoursBetween(start: ParsedComponents, end: ParsedComponents): number {
+  const week = 7 * 24;
+  return ((((end.date().getTime() - start.date().getTime()) / 3_600_000) % week) + week) % week;
+}
 function copyTime(from: ParsedComponents, to: ParsedComponents) {
   for (const part of ["hour", "minute", "meridiem"] as const) {
     (to as ParsingComponents).assign(part, from.get(part) ?? 0);

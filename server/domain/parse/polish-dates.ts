@@ -75,7 +75,7 @@ const PHRASES: [polish: string, english: (phrase: string) => string][] = [
   ],
   [raw`\d{1,2}\.\d{1,2}\.(?:\d\d){1,2}${YEAR_END}`, (phrase) => phrase.replace(/ ?r.*/i, "")],
   // 1-7.02, od 12 do 15.04, 10.08 - 20.08
-  [raw`(?<!\.)\d{1,2}(?:\.\d\d)?\.?(?: ?[-–] ?|(?<=(?<!\p{L})od \S+) do )${DAY_AND_MONTH}`, daysToDay],
+  [raw`(?<![.:])\d{1,2}(?:\.\d\d)?\.?(?: ?[-–] ?|(?<=(?<!\p{L})od \S+) do )${DAY_AND_MONTH}`, daysToDay],
   // Pt 18.05, 18.10 jutro, autobus 7.10
   [
     `(?=\\d)(?<=(?:${DAY}|${DAY_AND_MONTH}|poci[ąa]g|train|bus),? )${MAYBE_HOUR}|${MAYBE_HOUR}(?=,? ${DAY}${WORD_END})`,
