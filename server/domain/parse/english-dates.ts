@@ -211,7 +211,7 @@ export function datesIn(text: string, now: Date, mayNameZones = false): FoundDat
 }
 
 /** Small hours behind these belong to the day after the one that is named. */
-const NEXT_DAY = /midnight|p[óo][łl]noc| night/i;
+const NEXT_DAY = /midnight|p[óo][łl]noc| night|24[:.]00|(?:at|o) 24\b/i;
 
 /** The date that a day makes, or with an hour the date-time. They may stand apart. */
 export function momentOf(day: FoundDate, hour: FoundDate | undefined, now: Date): string {

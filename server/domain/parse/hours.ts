@@ -26,6 +26,7 @@ const DATE_AFTER = new RegExp(raw`^,? ?(?:on )?(?:the )?(?:this |next )?${DATE}(
 /** Tonight, friday evening, in the morning: the half that an hour beside it belongs to. */
 const PART_OF_DAY = raw`\b(tonight|(?:${DATE}|this|in the) (?:morning|afternoon|evening|night))\b`;
 const PART_BEFORE = new RegExp(PART_OF_DAY, "i");
+const BEHIND_PART = new RegExp(`${PART_OF_DAY} $`, "i");
 const PART_AFTER = new RegExp(raw`^ (?:on )?${PART_OF_DAY}`, "i");
 
 /** Wake up at 5, pobudka 5:30 */
@@ -47,7 +48,7 @@ const NEAR = 80;
 export const hours: Parser = {
   pattern: () => HOURS,
   extract(context, match) {
-    const [text, , hour, minute, half, toHour, toMinute, toHalf] = match;
+    const [text, lead, hour, minute, half, toHour, toMinute, toHalf] = match;
     const index = match.index!;
     const before = context.text.slice(Math.max(0, index - NEAR), index);
     const after = context.text.slice(index + text.length, index + text.length + NEAR);
@@ -55,7 +56,9 @@ export const hours: Parser = {
 
     let start = minutesOf(hour, minute, half);
     const end = minutesOf(toHour, toMinute, toHalf);
-    if (start >= WHOLE_DAY || end > WHOLE_DAY) return null;
+    // At 24, but not "fri 24"
+    const isMidnight = start === WHOLE_DAY && (minute || lead);
+    if ((start >= WHOLE_DAY && !isMidnight) || end > WHOLE_DAY) return null;
     // 2-4pm
     if (toHalf && !half && start + HALF_DAY < end) start += HALF_DAY;
     // 11-1 takes two hours, 6pm-11 five, 19-7 twelve.
@@ -101,8 +104,8 @@ function isHour([text, lead = "", hour, minute, , toHour]: RegExpMatchArray, bef
     // Friday babysitter 9-13, w sobotę targi od 9, w sobotę kino na 20
     const isLed = /^from$/i.test(lead) || (/^toward$/i.test(lead) && isAfternoon);
     if (isBehindAnyDate && (toHour || isLed)) return true;
-    // Haircut sat 11
-    if (isBehindDate && /^\d\d$/.test(text)) return true;
+    // Haircut sat 11, dinner tonight 9
+    if ((isBehindDate && /^\d\d$/.test(text)) || BEHIND_PART.test(before)) return true;
   }
   // By 12 tomorrow, friday 9.30, sat 8-12, but not "upgrade 14 to 16 tomorrow"
   return !!(lead || minute || toHour) && (isBehindDate || (isBeforeDate && !/ to /i.test(text)));
