@@ -1,6 +1,6 @@
 import type { Parser, ParsingContext } from "chrono-node";
 import { mondayOf } from "../dates.ts";
-import { DATE, DAY_NUMBER, MONTH, monthNumber, SMALL_WORD, WEEKDAY, weekdayNumber } from "./words.ts";
+import { DAY_NUMBER, MONTH, monthNumber, SMALL_WORD, WEEKDAY, weekdayNumber } from "./words.ts";
 
 // Steps for the date parser, which reads an English text. Those for the hours are in `hours.ts`.
 
@@ -74,24 +74,28 @@ export const dottedDates: Parser = {
 };
 
 const LEAD = raw`(?:(${WEEKDAY})[.,]? |(?:on|by|due|until|till|before) )?(?:the )?`;
-const NTH_DAY = new RegExp(raw`\b${LEAD}${NTH}( of the month)?(?!\w| (?:of )?${MONTH}\b)`, "i");
+const NTH_DAY = new RegExp(
+  raw`\b${LEAD}${NTH}( of the month)?((?: of)? next month)?(?!\w| (?:of )?${MONTH}\b)`,
+  "i",
+);
 const HOUR_FOLLOWS = /^,? (?:(?:at|@|from|by|before|after|around) \d|\d\d?(?:[:.]\d\d| ?[ap]m))/i;
 const NO_NOUN_FOLLOWS = new RegExp(raw`^\s*(?:$|[_,.;:!?)]|(?:${SMALL_WORD}) )`, "i");
 
-/** By the 1st, the 12th at 10, fri 13th, but not "on the 2nd floor" and "friday 2nd draft" */
+/** By the 1st, the 12th at 10, fri 13th, 5th of next month, but not "on the 2nd floor" and "friday 2nd draft" */
 export const nthDays: Parser = {
   pattern: () => NTH_DAY,
   extract({ text: line, refDate }, match) {
-    const [text, weekday, figures, ofMonth] = match;
+    const [text, weekday, figures, ofMonth, ofNextMonth] = match;
     const after = line.slice(match.index! + text.length);
-    const day = nextDay(Number(figures), refDate);
+    const nextMonth = new Date(refDate.getFullYear(), refDate.getMonth() + 1);
+    const day = nextDay(Number(figures), ofNextMonth ? nextMonth : refDate);
     const isAlone = NO_NOUN_FOLLOWS.test(after);
     const isLed = !/^\d/.test(text) || match.index === 0;
     const isThatWeekday = weekday && weekdayNumber(weekday) === (day.getDay() + 6) % 7;
     const isDay = /\d$/.test(text)
       ? // "Fri 9" is an hour, unless another follows. 25 never is.
         weekday && (HOUR_FOLLOWS.test(after) || (Number(figures) > 24 && isAlone))
-      : ofMonth || isThatWeekday || HOUR_FOLLOWS.test(after) || (isLed && isAlone);
+      : ofMonth || ofNextMonth || isThatWeekday || HOUR_FOLLOWS.test(after) || (isLed && isAlone);
     return isDay ? daysAfter(day, 0) : null;
   },
 };
@@ -103,21 +107,6 @@ function nextDay(day: number, today: Date): Date {
     if (found.getDate() === day) return found;
   }
 }
-
-const THE_NTH = raw`(?:on )?(?:the )?(${DAY_NUMBER})(?:st|nd|rd|th)(?: of the month)?`;
-const DAY_OF_NEXT_MONTH = new RegExp(
-  raw`\b(?:next month,? ${THE_NTH}|${THE_NTH},? (?:of )?next month)\b`,
-  "i",
-);
-
-/** The 1st of next month: the parser would take the month alone. */
-export const daysOfNextMonth: Parser = {
-  pattern: () => DAY_OF_NEXT_MONTH,
-  extract({ refDate }, [, behind, before]) {
-    const month = new Date(refDate.getFullYear(), refDate.getMonth() + 1, 1);
-    return daysAfter(nextDay(Number(behind ?? before), month), 0);
-  },
-};
 
 const WEEKS_AWAY = raw`(?:next week|in (\d{1,2}|two|three) weeks)`;
 const DAY_AND_WEEK = new RegExp(
@@ -135,21 +124,12 @@ export const weekdaysAway: Parser = {
   },
 };
 
-export const END_OF_DAY = "(?:eod|end of (?:the )?day)";
-const OTHER_DAYS = new RegExp(raw`\b(?:(${END_OF_DAY})|(?:the )?(day after )tomorrow|tom+or+ow)\b`, "i");
-const DAY_BEFORE = new RegExp(`${DATE} (?:(?:by|do) )?$`, "i");
-const DAY_BEHIND = new RegExp(`^ (?:on )?${DATE}`, "i");
+const OTHER_DAYS = /\b(?:(eod|end of (?:the )?day)|(?:the )?(day after )tomorrow|tom+or+ow)\b/i;
 
 /** The parser reads "day after tomorrow" only with "the", and knows no "eod" and no "tommorow". */
 export const otherDays: Parser = {
   pattern: () => OTHER_DAYS,
-  extract({ text, refDate }, { index = 0, 0: words, 1: endOfDay, 2: dayAfter }) {
-    if (!endOfDay) return daysAfter(refDate, dayAfter ? 2 : 1);
-    // Eod friday
-    const hasItsDay =
-      DAY_BEFORE.test(text.slice(0, index)) || DAY_BEHIND.test(text.slice(index + words.length));
-    return hasItsDay ? null : daysAfter(refDate, 0);
-  },
+  extract: ({ refDate }, [, endOfDay, dayAfter]) => daysAfter(refDate, endOfDay ? 0 : dayAfter ? 2 : 1),
 };
 
 export function daysAfter(from: Date, days: number) {

@@ -11,9 +11,7 @@ import { addDaysStr, toDateStr, toDateTimeStr } from "../dates.ts";
 import {
   dayAndMonth,
   daysAfter,
-  daysOfNextMonth,
   dottedDates,
-  END_OF_DAY,
   monthAndDay,
   nthDays,
   otherDays,
@@ -21,8 +19,6 @@ import {
 } from "./days.ts";
 import { hours, spokenHours } from "./hours.ts";
 import { DAY } from "./words.ts";
-
-const { raw } = String;
 
 export type FoundDate = {
   index: number;
@@ -94,7 +90,6 @@ const parser = new Chrono({
     monthAndDay,
     dottedDates,
     nthDays,
-    daysOfNextMonth,
     weekdaysAway,
     otherDays,
     // Its steps for months and hours take any number beside them: "14 february 20 people", "fix issue 12 tomorrow".
@@ -229,9 +224,6 @@ function isOfNextDay(day: FoundDate, hour: FoundDate, now: Date): boolean {
 }
 
 const ENDS_IN_DAY = new RegExp(`${DAY}$`, "i");
-// Eod tomorrow, friday by end of day
-const EOD_BEFORE = new RegExp(raw`\b${END_OF_DAY}(?: on)? $`, "i");
-const EOD_BEHIND = new RegExp(raw`^ (?:(?:by|do) )?${END_OF_DAY}\b`, "i");
 
 /** The parser reads " noon" and "friday)", and leaves out the "s" of "on mondays" and the evening behind "at 7 tomorrow". */
 function placeOf({ index, text: read, start }: ParsedResult, text: string) {
@@ -244,10 +236,8 @@ function placeOf({ index, text: read, start }: ParsedResult, text: string) {
   const half = ENDS_IN_DAY.test(words)
     ? /^ (?:in the )?(?:morning|afternoon|evening|night)\b/i
     : /^ in the (?:morning|afternoon|evening)\b/i;
-  const [ending = ""] = plural.exec(after) ?? half.exec(after) ?? EOD_BEHIND.exec(after) ?? [];
-  const [beginning = ""] = EOD_BEFORE.exec(text.slice(0, from)) ?? [];
-  const first = from - beginning.length;
-  return { index: first, words: text.slice(first, from + words.length + ending.length) };
+  const [ending = ""] = plural.exec(after) ?? half.exec(after) ?? [];
+  return { index: from, words: text.slice(from, from + words.length + ending.length) };
 }
 
 function minutesBetween(start: ParsedComponents, end: ParsedComponents): number | null {

@@ -32,6 +32,7 @@ const PART_OF = raw`(?:every|each) (?:other|second)|co drug\p{L}+|początku|poł
 const FROM_A_DAY =
   "(?:notes|minutes|letters?|emails?|photos|pics|pictures|cards|files|leftovers|feedback|results)";
 const NTH = raw`(?:first|second|third|fourth|last|(?:pierwsz|drug|trzec|ostatni)\p{L}*)`;
+const END_OF_DAY = "(?:eod|end of (?:the )?day|ko[ńn]ca dnia)";
 const AT_HOUR = raw`(?: (?:at|o) \d\S*)?`;
 const TO_MONTH = [
   raw`\d{1,2}(?:st|nd|rd|th|\.|-?\p{L}*go)?(?: of)?`,
@@ -50,8 +51,8 @@ const FIGURES = [
   raw`${behind(NUMBERED)}(?!\d\d\.\d\d)(?:(?:from|od) \d+ (?:to|do) )?\d[\d./-]*(?![\d./-]| ${ANY_MONTH})`,
   // Python 3.12, linux to 24.04
   raw`${behind(`(?:${SOFTWARE})(?: to| do)?`)}\d[\d.]*(?![\d./-]| ${ANY_MONTH})`,
-  // Faktura VAT 3/12/2026, invoice 2026/12/07. In "pay invoice 3/12" it is the day to pay.
-  raw`${behind(`(?:${PAPER})(?: vat| fv)?`)}\d+/\d[\d/]*|${behind("invoice")}20\d\d/[\d/]+`,
+  // Faktura VAT 3/12/2026. In "pay invoice 3/12" it is the day to pay.
+  raw`${behind(`(?:${PAPER})(?: vat| fv)?`)}\d+/\d[\d/]*`,
   // Rent 1200 march 12, invoice 125/12, faktura 3/2026, 24/7, NPK 6-12-24
   raw`(?!(?:19|20)\d\d(?!\d))\d{3,}(?:/\d+)?|(?<!/)\d+/\d{4}|24/7|\d{1,2}-\d{1,2}-\d{1,2}`,
   // Meet Ana at 10 Baker Street, ul. 3 Maja 12, ul. Długa 5/7
@@ -81,6 +82,8 @@ const WORDS = [
   // Other days than those that would be read: every other friday, w połowie stycznia, first monday of april
   `${behind(PART_OF)}${ANY_DATE}${AT_HOUR}`,
   `${NTH} ${ANY_DAY}(?: (?:of )?${ANY_MONTH})?${AT_HOUR}`,
+  // Reply by eod friday, w piątek do końca dnia
+  raw`${END_OF_DAY}(?:(?= (?:on |we? )?${ANY_DATE})|(?<=${ANY_DATE} (?:by |do )?${END_OF_DAY}))`,
   // Prune the roses late july
   `${behind("early|mid|late")}${ANY_MONTH}`,
 
