@@ -71,6 +71,8 @@ const EVERY_WEEK =
 
 /** The longer a text, the longer each of its words takes to read: of a pasted page only the beginning is read. */
 const LONGEST_LINE = 1000;
+/** Dates take the longest, and only the first one counts. */
+const LONGEST_DATED = 500;
 const LONGEST_DATE = 100;
 
 /**
@@ -84,9 +86,8 @@ export function parseQuickAdd(
   isProject = (_word: string) => true,
   takenBack: readonly QuickAddToken["kind"][] = [],
 ): QuickAddResult {
-  const read = line.length > LONGEST_LINE ? line.slice(0, line.lastIndexOf(" ", LONGEST_LINE) + 1) : line;
   // What is pasted from a page often has its short words tied to the next: "w\u00a0piątek".
-  const typed = read.replace(/\s/g, " ");
+  const typed = beginningOf(line, LONGEST_LINE).replace(/\s/g, " ");
   const tokens: QuickAddToken[] = [];
   const find = (kind: QuickAddToken["kind"], pattern: RegExp) =>
     [...typed.matchAll(pattern)]
@@ -102,7 +103,11 @@ export function parseQuickAdd(
   const weekly = !takenBack.includes("repeat") && find("repeat", WEEKLY).length > 0;
 
   // Blotted out, "#jutro" names no day, "for 2 hours" no hour and "sun cream" no Sunday.
-  const readable = withoutNoDates(typed, tokens);
+  const dated = beginningOf(typed, LONGEST_DATED);
+  const readable = withoutNoDates(
+    dated,
+    tokens.filter(({ index }) => index < dated.length),
+  );
   const dates = takenBack.includes("date")
     ? []
     : findDates(readable, now).filter(({ isMention }) => !isMention);
@@ -128,6 +133,9 @@ export function parseQuickAdd(
     })),
   };
 }
+
+const beginningOf = (text: string, longest: number) =>
+  text.length > longest ? text.slice(0, text.lastIndexOf(" ", longest) + 1) : text;
 
 /** The day and its hour may stand apart: "Friday standup at 9:30". */
 function joined(dates: readonly FoundDate[], line: string) {
