@@ -252,11 +252,10 @@ export function parseWhen(entered: string, now = new Date()): TypedDate | null {
   const { day, hour } = joined(findDates(entered, now, true), entered);
   if (!day) return null;
   // The planner writes Tuesday the 10th as "Tue 10". In "fri 9" the 9 is an hour, which in a sentence it needn't be.
-  const figures = /^\p{L}+\.? (\d\d?)$/u.exec(entered)?.[1];
+  const [, name, figures] = /^(\p{L}+\.?) (1?\d|2[0-3])$/u.exec(entered) ?? [];
   const isItself = Number(figures) === day.at.getDate();
-  // By "fri 3" people mean the afternoon, as by "at 3".
-  const besides = entered.replace(day.text, "").replace(/^\s*([1-5])\s*$/, "$1pm");
-  const typedTime = hour ? toDateTimeStr(hour.at).slice(11) : parseTime(besides);
+  if (figures && !hour && !isItself) return parseWhen(`${name} at ${figures}`, now);
+  const typedTime = hour ? toDateTimeStr(hour.at).slice(11) : parseTime(entered.replace(day.text, ""));
   const time = isItself ? null : typedTime;
   return { day: dateOnly(momentOf(day, hour, now)), time, dayGiven: day.hasDay };
 }

@@ -30,6 +30,8 @@ export type FoundDate = {
   hasHour: boolean;
   /** Whether they name a day, a weekday, a month or a year. */
   hasDay: boolean;
+  /** Whether they name no day but a weekday, which comes again. */
+  isWeekday: boolean;
   /** From its hour to the one it ends at: "10:00-11:30", "from 11 to 1". */
   minutes: number | null;
   /** Whether a sentence rather speaks of a time than sets one: "plan the week", "5 min break", "last friday". */
@@ -197,6 +199,7 @@ export function datesIn(text: string, now: Date, mayNameZones = false): FoundDat
         at: pointOf(start),
         hasHour,
         hasDay,
+        isWeekday: start.isCertain("weekday") && !start.isCertain("day"),
         minutes: hasHour && end?.isCertain("hour") ? minutesBetween(start, end) : null,
         isMention,
       };
@@ -206,20 +209,23 @@ export function datesIn(text: string, now: Date, mayNameZones = false): FoundDat
 }
 
 /** Small hours behind these belong to the day after the one that is named. */
-const NEXT_DAY = /midnight|p[óo][łl]noc| night|24[:.]00|(?:at|o) 24\b/i;
+const NEXT_DAY = /midnight|p[óo][łl]noc| night|24[:.]00|(?:at|by|before|until|till|o|przed) 24\b/i;
 
 /** The date that a day makes, or with an hour the date-time. They may stand apart. */
 export function momentOf(day: FoundDate, hour: FoundDate | undefined, now: Date): string {
   const date = toDateStr(day.at);
   if (!hour) return date;
-  return addDaysStr(date, isOfNextDay(day, hour, now) ? 1 : 0) + toDateTimeStr(hour.at).slice(10);
+  const time = toDateTimeStr(hour.at).slice(10);
+  const isOver = date === toDateStr(now) && date + time < toDateTimeStr(now);
+  // Typed on a Friday at noon, "friday standup at 9:30" is on the next one.
+  const weekday = isOver && day.isWeekday ? 7 : 0;
+  return addDaysStr(date, isOfNextDay(day, hour, isOver) ? 1 : weekday) + time;
 }
 
 /** "Friday at midnight" and "friday night at 1" are on Saturday. Said at midnight, "tonight at 1" is on the same day. */
-function isOfNextDay(day: FoundDate, hour: FoundDate, now: Date): boolean {
+function isOfNextDay(day: FoundDate, hour: FoundDate, isOver: boolean): boolean {
   if (!day.hasDay || hour.at.getHours() > 5) return false;
   const words = `${day.text} ${hour.text}`;
-  const isOver = toDateStr(day.at) === toDateStr(now) && hour.at.getHours() <= now.getHours();
   return NEXT_DAY.test(words) || (isOver && /tonight|nocy/i.test(words));
 }
 
