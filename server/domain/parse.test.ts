@@ -97,6 +97,7 @@ test("marks count after white space, and the last of several decides", () => {
       { title: "Hackathon", date: "2026-03-16T09:00", durationMin: 1380 },
     ],
     ["On call friday 18:00 to monday 9:00", { title: "On call", durationMin: null }],
+    ["On call 12 march 9:00 - 19 march 17:00", { title: "On call", durationMin: null }],
     ["Standup mon-fri 9:15", { title: "Standup", date: "2026-03-09T09:15", durationMin: null }],
     ["Szkolenie pn-pt 9-16", { title: "Szkolenie", date: "2026-03-09T09:00", durationMin: 420 }],
     ["Party saturday noon to 3pm", { title: "Party", date: "2026-03-07T12:00", durationMin: 180 }],

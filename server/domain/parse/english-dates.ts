@@ -61,7 +61,9 @@ const dayRanges: Refiner = {
         const isOneSpan = first.start.isCertain("hour");
         // No activity lasts from friday 18:00 to monday 9:00.
         first.end =
-          isOneSpan && hoursBetween(first.start, next.start) > 24 ? undefined : (next.end ?? next.start);
+          isOneSpan && minutesBetween(first.start, next.start, 7 * DAY_LONG) > DAY_LONG
+            ? undefined
+            : (next.end ?? next.start);
         // Monday to friday at 9:15
         if (!isOneSpan && next.start.isCertain("hour")) copyTime(next.start, first.start);
       } else ranges.push(next);
@@ -72,10 +74,11 @@ const dayRanges: Refiner = {
 /** Not "twice a day till sunday" */
 const isDay = ({ start }: ParsedResult) =>
   !isRelative(start) && (start.isCertain("day") || start.isCertain("weekday"));
-/** Of weekdays each is the next one by itself, so that the second may come before the first. */
-function hoursBetween(start: ParsedComponents, end: ParsedComponents): number {
-  const week = 7 * 24;
-  return ((((end.date().getTime() - start.date().getTime()) / 3_600_000) % week) + week) % week;
+const DAY_LONG = 24 * 60;
+/** Weekdays and hours come again each `cycle`: on its own, the end can be read as the one before the start. */
+function minutesBetween(start: ParsedComponents, end: ParsedComponents, cycle: number): number {
+  const minutes = (end.date().getTime() - start.date().getTime()) / 60_000;
+  return minutes > 0 ? minutes : (minutes % cycle) + cycle;
 }
 function copyTime(from: ParsedComponents, to: ParsedComponents) {
   for (const part of ["hour", "minute", "meridiem"] as const) {
@@ -200,7 +203,8 @@ export function datesIn(text: string, now: Date, mayNameZones = false): FoundDat
         hasHour,
         hasDay,
         isWeekday: start.isCertain("weekday") && !start.isCertain("day"),
-        minutes: hasHour && end?.isCertain("hour") ? minutesBetween(start, end) : null,
+        minutes:
+          hasHour && end?.isCertain("hour") ? minutesBetween(start, end, DAY_LONG) % DAY_LONG || null : null,
         isMention,
       };
     })
@@ -244,12 +248,6 @@ function placeOf({ index, text: read, start }: ParsedResult, text: string) {
     : /^ in the (?:morning|afternoon|evening)\b/i;
   const [ending = ""] = plural.exec(after) ?? half.exec(after) ?? [];
   return { index: from, words: text.slice(from, from + words.length + ending.length) };
-}
-
-function minutesBetween(start: ParsedComponents, end: ParsedComponents): number | null {
-  const minutes = (end.date().getTime() - start.date().getTime()) / 60_000;
-  const day = 24 * 60;
-  return ((minutes % day) + day) % day || null;
 }
 
 /** In a link, a file's name or "sun-dried" stands no date. */
