@@ -493,6 +493,7 @@ test("a date field reads days and times, from now on", () => {
     [thursday, "thursday 10:00", "2026-03-12 10:00 day"],
     [thursday, "4 March", "2027-03-04 day"],
     ["2028-02-29T14:00", "29 lutego", "2028-02-29 day"],
+    ["2026-01-31T14:00", "next month", "2026-02-28 day"],
     // Summer time begins on 29 March and ends on 25 October.
     ["2026-03-05T23:30", "in 24 days", "2026-03-29 day"],
     ["2026-10-20T00:10", "za 10 dni", "2026-10-30 day"],

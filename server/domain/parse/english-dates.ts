@@ -87,6 +87,19 @@ function copyTime(from: ParsedComponents, to: ParsedComponents) {
 }
 const isRelative = (parts: ParsedComponents) => parts.tags().has("result/relativeDate");
 
+/** A month from 31 January is the end of February. The parser counts on, to 3 March. */
+const monthEnds: Refiner = {
+  refine({ refDate }, results) {
+    for (const { start } of results) {
+      const isSameDay = start.isCertain("day") || start.get("day") === refDate.getDate();
+      if (!isRelative(start) || isSameDay) continue;
+      const end = new Date(start.get("year")!, start.get("month")! - 1, 0);
+      start.assign("month", end.getMonth() + 1).imply("day", end.getDate());
+    }
+    return results;
+  },
+};
+
 const parser = new Chrono({
   parsers: [
     hours,
@@ -106,6 +119,7 @@ const parser = new Chrono({
     // It drops a lone "may". Whether that is the month shows in the typed text, which may be Polish.
     ...casual.refiners.filter((step) => !changes("you may call")(step) && !changes("friday to monday")(step)),
     dayRanges,
+    monthEnds,
   ],
 });
 const withZones = parser.refiners;
