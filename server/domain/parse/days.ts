@@ -1,6 +1,6 @@
 import type { Parser, ParsingContext } from "chrono-node";
 import { mondayOf } from "../dates.ts";
-import { DAY_NUMBER, MONTH, monthNumber, SMALL_WORD, WEEKDAY, weekdayNumber } from "./words.ts";
+import { DATE, DAY_NUMBER, MONTH, monthNumber, SMALL_WORD, WEEKDAY, weekdayNumber } from "./words.ts";
 
 // Steps for the date parser, which reads an English text. Those for the hours are in `hours.ts`.
 
@@ -124,7 +124,9 @@ export const weekdaysAway: Parser = {
   },
 };
 
-const OTHER_DAYS = /\b(?:(eod|end of (?:the )?day)|(?:the )?(day after )tomorrow|tom+or+ow)\b/i;
+/** Today, unless it only tells how late on another day: "by eod friday", "friday by the end of the day". */
+const END_OF_DAY = raw`(?<!\b${DATE} (?:(?:by|till) (?:the )?)?)(eod|end of (?:the )?day)(?! (?:on )?${DATE})`;
+const OTHER_DAYS = new RegExp(raw`\b(?:${END_OF_DAY}|(?:the )?(day after )tomorrow|tom+or+ow)\b`, "i");
 
 /** The parser reads "day after tomorrow" only with "the", and knows no "eod" and no "tommorow". */
 export const otherDays: Parser = {

@@ -163,7 +163,7 @@ const zonedParser = new Chrono({ parsers: parser.parsers, refiners: withZones })
 
 const PAST = /^(?:last|past)\b/i;
 /** To the parser these are some day within them. */
-const PERIOD = /^this (?:week|month|quarter|year)\b/i;
+const PERIOD = /^(?:this (?:week|month|quarter|year)\b|the day$)/i;
 const COUNTED_FROM = /\b(?:in|within|next|later|from|(?:after|before)(?=\s))\b|\+/i;
 
 /**

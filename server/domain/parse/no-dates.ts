@@ -32,7 +32,6 @@ const PART_OF = raw`(?:every|each) (?:other|second)|co drug\p{L}+|początku|poł
 const FROM_A_DAY =
   "(?:notes|minutes|letters?|emails?|photos|pics|pictures|cards|files|leftovers|feedback|results)";
 const NTH = raw`(?:first|second|third|fourth|last|(?:pierwsz|drug|trzec|ostatni)\p{L}*)`;
-const END_OF_DAY = "(?:eod|end of (?:the )?day|ko[ńn]ca dnia)";
 const AT_HOUR = raw`(?: (?:at|o) \d\S*)?`;
 const TO_MONTH = [
   raw`\d{1,2}(?:st|nd|rd|th|\.|-?\p{L}*go)?(?: of)?`,
@@ -82,8 +81,6 @@ const WORDS = [
   // Other days than those that would be read: every other friday, w połowie stycznia, first monday of april
   `${behind(PART_OF)}${ANY_DATE}${AT_HOUR}`,
   `${NTH} ${ANY_DAY}(?: (?:of )?${ANY_MONTH})?${AT_HOUR}`,
-  // Reply by eod friday, w piątek do końca dnia
-  raw`${END_OF_DAY}(?:(?= (?:on |we? )?${ANY_DATE})|(?<=${ANY_DATE} (?:by |do )?${END_OF_DAY}))`,
   // Prune the roses late july
   `${behind("early|mid|late")}${ANY_MONTH}`,
 
