@@ -92,6 +92,7 @@ test("marks count after white space, and the last of several decides", () => {
     ["Party saturday 8pm to midnight", { title: "Party", date: "2026-03-07T20:00", durationMin: 240 }],
     ["Impreza w sobotę od 20 do północy", { title: "Impreza", date: "2026-03-07T20:00", durationMin: 240 }],
     ["On call sat 20:00 - sun 8:00", { title: "On call", date: "2026-03-07T20:00", durationMin: 720 }],
+    ["Party sat 20:00 - sun 4:00", { title: "Party", date: "2026-03-07T20:00", durationMin: 480 }],
     [
       "Hackathon 16.03 9:00 - 17.03 8:00",
       { title: "Hackathon", date: "2026-03-16T09:00", durationMin: 1380 },
@@ -180,6 +181,7 @@ test("the first date is taken out of the title, whatever stands around it", () =
     ["Train at 04:50", "Train", "2026-03-05T04:50"],
     ["Jutro budzik 5:15", "budzik", "2026-03-05T05:15"],
     ["Wake up tomorrow at 5", "Wake up", "2026-03-05T05:00"],
+    ["Wstać w sobotę o 4", "Wstać", "2026-03-07T04:00"],
     ["Pociąg o 4:15", "Pociąg", "2026-03-05T04:15"],
     ["Kolacja o 7 wieczorem", "Kolacja", "2026-03-04T19:00"],
     ["Wizyta 10.03.2026", "Wizyta", "2026-03-10"],

@@ -29,8 +29,14 @@ const PART_BEFORE = new RegExp(PART_OF_DAY, "i");
 const BEHIND_PART = new RegExp(`${PART_OF_DAY} $`, "i");
 const PART_AFTER = new RegExp(raw`^ (?:on )?${PART_OF_DAY}`, "i");
 
-/** Wake up at 5, pobudka 5:30 */
-const WAKING = new RegExp(raw`\b(?:wake(?: \w+)? up|alarm|budzik|pobudk\w)(?: ${DATE})? $`, "i");
+/** Wake up at 5, pobudka 5:30, wstać w sobotę o 4 */
+const WAKING = new RegExp(
+  raw`\b(?:wake(?: \w+)? up|get up|alarm|budzik|pobudk\w|wsta\w+)(?: (?:on )?${DATE})? $`,
+  "i",
+);
+
+/** Whoever writes this goes by the 24-hour clock. */
+const TO_24 = /\b(?:1[3-9]|2\d):\d\d\b/;
 
 /** The number before these counts them: "at 3 offers", "na 12 osób", "o 10 błędach", "po 20 złotych". */
 const THINGS = raw`people|os|osoby|miejsc|nocy|dni|stron|lat|sztuk|szt|rozmiary|\w+(?:_w|_b|[ay]ch)`;
@@ -118,6 +124,8 @@ function isAfternoon(
   part: string | undefined,
   isOver: boolean,
 ) {
+  // Party sat 22:00 - sun 4:00
+  if (minute && TO_24.test(before)) return false;
   // Friday evening dinner at 8, at 5 tomorrow morning
   if (part) return !/morning$/i.test(part);
   if (WAKING.test(before)) return false;
