@@ -1,5 +1,5 @@
 import { agentOf } from "../../server/domain/agents.ts";
-import { dateOnly, hhmm, parseLocal, timeOf, toDateTimeStr } from "../../server/domain/dates.ts";
+import { dateOnly, hhmm, parseLocal, timeOf, toDateStr, toDateTimeStr } from "../../server/domain/dates.ts";
 import type { QuickAddResult, QuickAddToken } from "../../server/domain/parse.ts";
 import { PRIORITY_LABEL } from "../../server/domain/tasks.ts";
 import type { Translator } from "../../server/domain/translate.ts";
@@ -119,8 +119,11 @@ export function valuesOf(
   const project = projects.find(({ id }) => id === projectId);
   const doer = first<Doer | null>(choices.agent, defaults.agent);
   const agent = agentOf({ agent: doer }, project?.agent);
+  const time = timeOf(read.date) ?? "";
+  // Of a task planned for today, "by midnight" and "at 1am" mean the coming night, not the last one.
+  const isTonight = planned === toDateStr(now) && time < "06:00";
   const typedDate =
-    read.timeOnly && planned ? withTimeOfDay(planned, timeOf(read.date) ?? "") : (read.date ?? undefined);
+    read.timeOnly && planned && !isTonight ? withTimeOfDay(planned, time) : (read.date ?? undefined);
   const minutes = read.durationMin || null;
   const deviceId = agent && first(choices.deviceId, defaults.deviceId);
   const { modelSettings: model = null, modelProject = null } = choices;
