@@ -1,5 +1,5 @@
 import { dateOnly, parseTime, toDateTimeStr } from "./dates.ts";
-import { datesIn, type FoundDate, momentOf } from "./parse/english-dates.ts";
+import { dateOf, datesIn, type FoundDate } from "./parse/english-dates.ts";
 import { withoutNoDates } from "./parse/no-dates.ts";
 import { normalizePolishDates } from "./parse/polish-dates.ts";
 import { MONTH, SMALL_WORD, WEEKDAY } from "./parse/words.ts";
@@ -118,7 +118,7 @@ export function parseQuickAdd(
 
   return {
     title: titleOf(line, tokens),
-    date: day ? momentOf(day, hour, now) : null,
+    date: day ? dateOf(day, hour, now) : null,
     hasTime: hour !== undefined,
     timeOnly: hour !== undefined && !day?.hasDay,
     priority: priority ? PRIORITY_WORDS[priority.toLowerCase()]! : null,
@@ -257,7 +257,7 @@ export function parseWhen(entered: string, now = new Date()): TypedDate | null {
   if (figures && !hour && !isItself) return parseWhen(`${name} at ${figures}`, now);
   const typedTime = hour ? toDateTimeStr(hour.at).slice(11) : parseTime(entered.replace(day.text, ""));
   const time = isItself ? null : typedTime;
-  return { day: dateOnly(momentOf(day, hour, now)), time, dayGiven: day.hasDay };
+  return { day: dateOnly(dateOf(day, hour, now)), time, dayGiven: day.hasDay };
 }
 
 /** In a sentence 9.3 could be a version or a price. */

@@ -10,7 +10,7 @@ import {
 } from "../domain/dates.ts";
 import { areaIconOf, findAreaIcons } from "../domain/icons.ts";
 import { PALETTE } from "../domain/palette.ts";
-import { datesIn, momentOf } from "../domain/parse/english-dates.ts";
+import { dateOf, datesIn } from "../domain/parse/english-dates.ts";
 import type { Subtask, Task } from "../domain/types.ts";
 import { EXAMPLE_ICONS, PALETTE_NAMES } from "./fields.ts";
 import { refuse } from "./refusal.ts";
@@ -57,7 +57,7 @@ function readWords(written: string, now: Date): string | null {
   const [found] = text.length > LONGEST_DATE ? [] : datesIn(text, now, true);
   // "Freitag 10:00" is no 10:00 today, and "first monday of may" not the coming one.
   if (!found || text.replace(found.text, "").replace(BESIDE_DATE, "")) return null;
-  return momentOf(found, found.hasHour ? found : undefined, now);
+  return dateOf(found, found.hasHour ? found : undefined, now);
 }
 
 function realTime(hours: string, minutes: string): string {

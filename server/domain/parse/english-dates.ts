@@ -230,7 +230,7 @@ export function datesIn(text: string, now: Date, mayNameZones = false): FoundDat
 const NEXT_DAY = /midnight|p[óo][łl]noc| night|24[:.]00|(?:at|by|before|until|till|o|przed) 24\b/i;
 
 /** The date that a day makes, or with an hour the date-time. They may stand apart. */
-export function momentOf(day: FoundDate, hour: FoundDate | undefined, now: Date): string {
+export function dateOf(day: FoundDate, hour: FoundDate | undefined, now: Date): string {
   const date = toDateStr(day.at);
   if (!hour) return date;
   const time = toDateTimeStr(hour.at).slice(10);
