@@ -143,6 +143,7 @@ test("the first date is taken out of the title, whatever stands around it", () =
     ["Clean the flat 12 march", "Clean the flat", "2026-03-12"],
     ["Rezerwacja sali 27.03", "Rezerwacja sali", "2026-03-27"],
     ["Przełożyć wizytę z 12.03 na 13.03", "Przełożyć wizytę z 12.03", "2026-03-13"],
+    ["Wizyta z wtorku 18:00 na czwartek 19:00", "Wizyta z wtorku 18:00", "2026-03-05T19:00"],
     ["Tomorrow 10:30 march for climate", "march for climate", "2026-03-05T10:30"],
     ["Viewing 10:30 Elm road", "Viewing Elm road", "2026-03-04T10:30"],
     ["Friday at 3 kids party", "kids party", "2026-03-06T15:00"],

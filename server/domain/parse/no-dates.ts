@@ -87,7 +87,7 @@ const WORDS = [
   // What a task is about: submit expenses for february, faktura za luty i marzec, grafik na kwiecień
   raw`${behind("for|za(?: miesiąc)?|na")}(?:${ANY_MONTH} (?:and|i|&) )?${ANY_MONTH}(?! \d\d?(?![\d,]))`,
   // Raport z marca, usprawiedliwienie za 2 i 3 marca, odwołać trening z 18:00, ask if friday works
-  raw`${behind("z[ae]?|if|whether|czy")}(?:(?:(?:\d+|${ANY_DAY})(?:-| i | do ))?${ANY_DATE}|\d\d?:\d\d)`,
+  raw`${behind("z[ae]?|if|whether|czy")}(?:(?:(?:\d+|${ANY_DAY})(?:-| i | do ))?${ANY_DATE}(?: (?:o )?\d\d?:\d\d)?|\d\d?:\d\d)`,
   // Share the notes from monday, fix the bug from yesterday, but "on call from monday"
   raw`${behind(`${FROM_A_DAY} from`)}${ANY_DATE}|${behind("from")}yesterday`,
   // Move the call from friday to monday
