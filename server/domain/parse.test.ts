@@ -488,7 +488,7 @@ test("a date field reads days and times, from now on", () => {
     [thursday, "day after tomorrow", "2026-03-07 day"],
     [thursday, "last friday", "2026-02-27 day"],
     [thursday, "eod tomorrow", "2026-03-06 day"],
-    [thursday, "monday by the end of the day", "2026-03-09 day"],
+    [thursday, "monday, eod", "2026-03-09 day"],
     [thursday, "this week", null],
     [thursday, "hello", null],
     // Today is still today after noon.

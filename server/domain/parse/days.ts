@@ -125,7 +125,7 @@ export const weekdaysAway: Parser = {
 };
 
 /** Today, unless it only tells how late on another day: "by eod friday", "friday by the end of the day". */
-const END_OF_DAY = raw`(?<!\b${DATE} (?:(?:by|till) (?:the )?)?)(eod|end of (?:the )?day)(?! (?:on )?${DATE})`;
+const END_OF_DAY = raw`(?<!\b${DATE},? (?:(?:by|till) (?:the )?)?)(eod|end of (?:the )?day)(?! (?:on )?${DATE})`;
 const OTHER_DAYS = new RegExp(raw`\b(?:${END_OF_DAY}|(?:the )?(day after )tomorrow|tom+or+ow)\b`, "i");
 
 /** The parser reads "day after tomorrow" only with "the", and knows no "eod" and no "tommorow". */

@@ -74,6 +74,7 @@ const dayRanges: Refiner = {
 /** Not "twice a day till sunday" */
 const isDay = ({ start }: ParsedResult) =>
   !isRelative(start) && (start.isCertain("day") || start.isCertain("weekday"));
+const isWeekday = (start: ParsedComponents) => start.isCertain("weekday") && !start.isCertain("day");
 const DAY_LONG = 24 * 60;
 /** Weekdays and hours come again each `cycle`: on its own, the end can be read as the one before the start. */
 function minutesBetween(start: ParsedComponents, end: ParsedComponents, cycle: number): number {
@@ -146,7 +147,7 @@ parser.parsers.push({
     let counted = countFrom(day);
     if (counted?.index !== 0) return null;
     // Typed on Friday, "a day before friday" is next Thursday.
-    if (counted.date() < context.refDate && from.start.isCertain("weekday") && !from.start.isCertain("day")) {
+    if (counted.date() < context.refDate && isWeekday(from.start)) {
       counted = countFrom(new Date(day.getFullYear(), day.getMonth(), day.getDate() + 7))!;
     }
     const at = pointOf(counted.start);
@@ -184,7 +185,7 @@ export function datesIn(text: string, now: Date, mayNameZones = false): FoundDat
     // Lunch 12.30. Other figures with a full stop are rather prices and versions.
     .replace(/(?<![\w.,:+-])([7-9]|1\d|2[0-3])\.(?=(?:00|15|30|45)(?![\w.]))/g, "$1:")
     // In "8 mon" it reads eight months.
-    .replace(/(?<=\d)(?<!\b(?:in|within|for|next|last|past) \d+) (?=mon\b)/gi, ",")
+    .replace(/(?<=\d) (?=mon\b)/gi, ",")
     .replace(/(?<=\d)–(?=\d)/g, "-");
   const read = (from: Date, forwardDate = true) =>
     (mayNameZones ? zonedParser : parser).parse(readable, from, { forwardDate });
@@ -216,7 +217,7 @@ export function datesIn(text: string, now: Date, mayNameZones = false): FoundDat
         at: pointOf(start),
         hasHour,
         hasDay,
-        isWeekday: start.isCertain("weekday") && !start.isCertain("day"),
+        isWeekday: isWeekday(start),
         minutes:
           hasHour && end?.isCertain("hour") ? minutesBetween(start, end, DAY_LONG) % DAY_LONG || null : null,
         isMention,

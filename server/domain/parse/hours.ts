@@ -70,12 +70,12 @@ export const hours: Parser = {
     // 11-1 takes two hours, 6pm-11 five, 19-7 twelve.
     const isSure = (half && toHalf) || Math.max(Number(hour), Number(toHour)) > 12;
     const length = (end - start + WHOLE_DAY) % (isSure ? WHOLE_DAY : HALF_DAY);
-    const isOpen = !half && Number(hour) > 0 && start < HALF_DAY && end <= HALF_DAY;
+    const isOpen = !half && start < HALF_DAY && end <= HALF_DAY;
     // Today at 8, said at nine
     const isOver = /\btoday\b/i.test(before + after) && start < minutesOf(context.refDate.getHours());
     const part = (PART_BEFORE.exec(before) ?? PART_AFTER.exec(after))?.[1];
     // Tonight at 12, friday night at 1
-    const isAfterMidnight = /night$/i.test(part ?? "") && !half && (hour === "12" || Number(hour) < 4);
+    const isAfterMidnight = /night$/i.test(part ?? "") && (hour === "12" || Number(hour) < 4);
     if (isAfterMidnight) start %= HALF_DAY;
     else if (isOpen && isAfternoon(match, before, part, isOver)) start += HALF_DAY;
     const until = toHour ? partsOf(start + length) : undefined;
