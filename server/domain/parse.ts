@@ -165,7 +165,7 @@ function daysInRow([date, ...others]: readonly FoundDate[], line: string): Found
     const isInRow = /^(?:,|\/| [&+])? ?(?:(?:and|i|oraz) )?$/i.test(between);
     // Tomorrow 10:30 march for climate
     const isOther = last.hasHour && (next.hasHour || !between.trim());
-    if (!last.hasDay || !next.hasDay || !isInRow || isOther) break;
+    if (!isInRow || isOther) break;
     days.push(next);
   }
   return days;
