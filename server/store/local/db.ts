@@ -83,6 +83,7 @@ function open(path: string): Connection {
     migrate(connection);
     settleReplacing(connection);
     connection.exec("PRAGMA busy_timeout = 0");
+    process.on("exit", () => connection.close());
     return connection;
   } catch (error) {
     // The next call starts again with a connection that nothing has gone wrong on.

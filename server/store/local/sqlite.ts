@@ -149,7 +149,7 @@ export class Connection {
   #mergeLater(): void {
     this.#merging ??= setTimeout(() => {
       try {
-        this.exec("PRAGMA wal_checkpoint(PASSIVE)");
+        this.exec("PRAGMA wal_checkpoint(TRUNCATE)");
       } catch {
         // The log stays valid, and the next write tries again.
       }
