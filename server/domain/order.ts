@@ -14,10 +14,14 @@ export function orderByIds<Id, Row extends { id: Id }>(rows: readonly Row[], ids
   return [...named, ...left.values()];
 }
 
-/** The rows that aren't in their place yet, each with its new one, counted from 1. */
+/**
+ * The rows that aren't in their place yet, each with its new one, counted from 1. Where some share a place, it is all of
+ * them: two orders set at once could otherwise each move others, and mix.
+ */
 export function newPlaces<Row>(order: readonly Row[], placeOf: (row: Row) => number | undefined) {
   const places = order.map((row, index) => ({ row, place: index + 1 }));
-  return places.filter(({ row, place }) => placeOf(row) !== place);
+  const isShared = new Set(order.map(placeOf)).size < order.length;
+  return places.filter(({ row, place }) => isShared || placeOf(row) !== place);
 }
 
 /** Of each area or project that moves in such an order: its id, its new place, and the one that it had. */

@@ -213,6 +213,10 @@ test("a task's place is the one it was sent in, whatever has gone from the list 
   const last = [one, three, two].map(({ id }) => id);
   await Promise.all([meanwhile, last].map(actions.reorderTasksAction));
   expect(await places()).toEqual({ [one.id]: 1, [three.id]: 2, [two.id]: 3 });
+  // One that came in from another project may share its place.
+  await store.updateTask(two.id, { sortOrder: 1 });
+  await Promise.all([meanwhile, last].map(actions.reorderTasksAction));
+  expect(await places()).toEqual({ [one.id]: 1, [three.id]: 2, [two.id]: 3 });
   expect(await actions.reorderTasksAction(["1"] as never)).toMatchObject({ error: "Invalid task order" });
 });
 
