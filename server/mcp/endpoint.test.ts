@@ -50,6 +50,7 @@ test.each([true, false])(
   async (modern) => {
     const { session, token } = await newSession();
     const [own, sessions] = await Promise.all([connectAgent({ modern }), connectAgent({ modern, token })]);
+    expect(own.client.getServerCapabilities()).toEqual({ tools: { listChanged: false } });
     const [all, few] = await Promise.all([own.client.listTools(), sessions.client.listTools()]);
     const names = all.tools.map(({ name }) => name);
     expect(few.tools.map(({ name }) => name)).toEqual(

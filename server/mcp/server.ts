@@ -33,7 +33,12 @@ const INSTRUCTIONS = [
 
 /** Keeps nothing between requests: each has a server of its own, with the tools that its caller may use. */
 export const mcp = createMcpHandler(() => {
-  const server = new McpServer({ name: MCP_NAME, version: "0.4.0" }, { instructions: INSTRUCTIONS });
+  // Of a list that may change Claude Code keeps a stream open, and gives the planner up when that stays broken.
+  const capabilities = { tools: { listChanged: false } };
+  const server = new McpServer(
+    { name: MCP_NAME, version: "0.4.0" },
+    { instructions: INSTRUCTIONS, capabilities },
+  );
   addTools(server, TOOLS);
   return server;
 });
