@@ -1,11 +1,11 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
-import { subfolders } from "../device/folders.ts";
+import { safeStat, subfolders } from "../device/folders.ts";
 import { isUuid } from "../device/random-id.ts";
 import { matches, recordOf, recordsOf } from "../domain/json.ts";
 import type { Agent } from "../domain/types.ts";
 import { claudeTranscripts, codexTranscripts } from "./places.ts";
-import { type Entry, filesBelow, firstEntries, lastEntries } from "./transcripts.ts";
+import { type Entry, filesBelow, firstEntries, lastEntries, startOf } from "./transcripts.ts";
 
 /** The folder that an agent's conversation works in, as its transcript says. Null when nothing does. */
 export async function conversationFolder(agent: Agent, conversation: string | null): Promise<string | null> {
@@ -24,6 +24,18 @@ export async function conversationFolder(agent: Agent, conversation: string | nu
     if (folder) return folder;
   }
   return null;
+}
+
+/** The conversations in terminals here in which an agent has read that text since then. */
+export async function conversationsTold(agent: Agent, text: string, since: number): Promise<string[]> {
+  const isClaude = agent === "claude";
+  const told = RegExp(isClaude ? `${text}.*"entrypoint":"cli"` : `"originator":"codex-tui"[^]*${text}`);
+  const found: string[] = [];
+  for await (const { path } of filesBelow(isClaude ? claudeTranscripts() : codexTranscripts(), 3)) {
+    const { mtimeMs = 0, size = 0 } = safeStat(path) ?? {};
+    if (mtimeMs >= since && told.test(startOf(path, size))) found.push(path.slice(-42, -6));
+  }
+  return found;
 }
 
 function claudeTranscript(conversation: string): string | undefined {

@@ -1,6 +1,7 @@
 import { utimesSync } from "node:fs";
 import Database from "better-sqlite3";
 import { beforeEach, expect, test, vi } from "vitest";
+import { STARTED_OUTSIDE } from "../domain/attention.ts";
 import { momentOf } from "../domain/dates.ts";
 import type { Agent, EventKind } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
@@ -31,25 +32,39 @@ async function newSession(agent: Agent, number: number, kinds: EventKind[] = ["p
   return { id, key, number };
 }
 
-function begins(agent: Agent, number: number): void {
+/** A session that the user's own agent began, in the conversation of that number and such a program. */
+async function newOutside(agent: Agent, number: number, program: object) {
+  const { id: taskId } = await store.createTask({ title: "Task" });
+  const { id } = await store.createSession({ taskId, agent, status: "running" });
+  await store.addSessionEvent(id, "started", STARTED_OUTSIDE);
+  await store.addSessionEvent(id, "picked_up");
+  const text = `Tavrenly session: ${id}`;
+  begins(agent, number, { first: text, ...program, last: text });
+  return { id };
+}
+
+function begins(agent: Agent, number: number, more = {}): void {
   const id = conversation(number);
-  if (agent === "claude") computer.write(`claude/projects/-shop/${id}.jsonl`, { cwd: "/shop" });
+  if (agent === "claude") computer.write(`claude/projects/-shop/${id}.jsonl`, { cwd: "/shop", ...more });
   else {
-    const start = { type: "session_meta", payload: { id, cwd: "/shop" } };
+    const start = { type: "session_meta", payload: { id, cwd: "/shop", ...more } };
     computer.write(`codex/sessions/2026/03/05/rollout-1-${id}.jsonl`, start);
   }
 }
 
-/** Has Claude Code list a program as open, until it is given the number of one that never ran. */
+/**
+ * Has Claude Code list a program as open that was started so many seconds after the start, until it is given the number
+ * of one that never ran.
+ */
 const opens = (number: number, name: string, status = "idle", program = number, pid = process.pid) =>
   computer.write(`claude/sessions/${program}.json`, {
-    ...{ pid, startedAt: program, name, status, sessionId: conversation(number) },
+    ...{ pid, startedAt: START + program * 1000, name, status, sessionId: conversation(number) },
   });
 
 const stateOf = async ({ id }: { id: string }) => {
   const session = (await store.getSession(id))!;
   const last = (await store.sessionEvents(id)).at(-1)!;
-  return [session.status, Number(session.cliSessionId?.slice(-2)), last.kind];
+  return [session.status, Number(session.cliSessionId?.slice(-2) ?? 0), last.kind];
 };
 
 /** In seconds after the start. */
@@ -104,7 +119,7 @@ test("Claude Code that ended without a word is told of, and followed where it go
 
 test("Claude Code isn't taken to have ended while its program may go on under another name", async () => {
   const session = await newSession("claude", 11);
-  opens(21, "Another name", "idle", START + 2000);
+  opens(21, "Another name", "idle", 2);
   later(400);
   await checkSessions();
   expect(await stateOf(session)).toEqual(["running", 11, "picked_up"]);
@@ -113,12 +128,37 @@ test("Claude Code isn't taken to have ended while its program may go on under an
   later(500);
   await checkSessions();
   expect(await stateOf(session)).toEqual(["running", 11, "picked_up"]);
-  opens(21, "Another name", "idle", START + 2000, 2 ** 30);
+  opens(21, "Another name", "idle", 2, 2 ** 30);
   later(600);
   await checkSessions();
   expect(await stateOf(session)).toEqual(["closed", 11, "ended"]);
   // What it used was the last that was heard.
   expect(await endOf(session)).toBe(400);
+});
+
+test("the user's own Claude Code has ended once none is open that ran when it was last heard", async () => {
+  const own = await newOutside("claude", 11, { entrypoint: "cli" });
+  const others = [
+    await newOutside("claude", 12, { entrypoint: "cli" }),
+    await newOutside("claude", 13, { entrypoint: "claude-desktop" }),
+  ];
+  // Its user has begun another conversation there.
+  opens(21, "", "idle", 0);
+  // This one was resumed.
+  opens(12, "", "idle", 50);
+  later(100);
+  await checkSessions();
+  expect((await stateOf(own))[0]).toBe("running");
+  opens(21, "", "idle", 0, 2 ** 30);
+  later(200);
+  await checkSessions();
+  expect(await Promise.all([own, ...others].map(stateOf))).toEqual([
+    ["closed", 0, "ended"],
+    ["running", 0, "picked_up"],
+    ["running", 0, "picked_up"],
+  ]);
+  // The look before had seen one that it might be.
+  expect(await endOf(own)).toBe(100);
 });
 
 test("Claude Code that was sent to the background goes on when its terminal is closed", async () => {
@@ -155,7 +195,8 @@ test("Claude Code that was sent to the background goes on when its terminal is c
 
 test("an agent that is opened again isn't taken for the one that ended before", async () => {
   const session = await newSession("claude", 11);
-  opens(12, "Another");
+  // In the terminal before, its user has begun another conversation.
+  opens(12, `${session.key} Task`);
   later(700);
   await awaitConnection(session.id, async () => {
     await checkSessions();
@@ -204,6 +245,7 @@ test("Codex has ended once nothing locks its conversation", async () => {
     await newSession("codex", 13),
     await newSession("codex", 14),
   ];
+  const own = await newOutside("codex", 16, { originator: "codex-tui" });
   await store.updateSession(old.id, { status: "closed" });
   const states = async (seconds: number) => {
     later(seconds);
@@ -236,5 +278,9 @@ test("Codex has ended once nothing locks its conversation", async () => {
   locks[0]!.close();
   expect(await states(800)).toEqual(["closed", "closed", "closed"]);
   expect(await endOf(open)).toBe(700);
+  // The user's own one may be any that is open.
+  expect((await stateOf(own))[0]).toBe("running");
   for (const file of locks) file.close();
+  await states(900);
+  expect((await stateOf(own))[0]).toBe("closed");
 });

@@ -1,10 +1,11 @@
 import { setTimeout } from "node:timers/promises";
-import { conversationFolder } from "../agents/conversations.ts";
+import { conversationFolder, conversationsTold } from "../agents/conversations.ts";
 import { codexLocks, type OpenConversation, openInClaude } from "../agents/open-conversations.ts";
 import { isUuid } from "../device/random-id.ts";
 import {
   attentionOf,
   isAttached,
+  isFromOutside,
   isInTerminal,
   isNeutralEvent,
   isStart,
@@ -60,8 +61,9 @@ function mayJudge(session: Session, events: readonly SessionEvent[], now: number
   const start = events.findLastIndex(isStart);
   const startedAt = momentOf(events[start]?.at ?? session.startedAt);
   const isHeard = hasConnected(session.id) || events.slice(start + 1).some(({ kind }) => kind !== "setup");
-  const isKnown = session.cliSessionId !== null && isInTerminal(session, events);
-  return isHeard && isKnown && now - startedAt >= QUIET_MS && !isBeingOpened(session.id);
+  const isKnown = session.cliSessionId !== null || events.slice(start).some(isFromOutside);
+  const mayBeFound = isKnown && isInTerminal(session, events);
+  return isHeard && mayBeFound && now - startedAt >= QUIET_MS && !isBeingOpened(session.id);
 }
 
 async function lookAt(sessions: readonly Session[]): Promise<void> {
@@ -71,8 +73,9 @@ async function lookAt(sessions: readonly Session[]): Promise<void> {
     // It may have gone on meanwhile, or have been opened anew.
     const session = await store.getSession(id);
     const events = await store.sessionEvents(id);
-    if (!session?.cliSessionId || !(await mayAsk(session)) || !mayJudge(session, events, asked)) continue;
-    if (session.agent === "codex") {
+    if (!session || !(await mayAsk(session)) || !mayJudge(session, events, asked)) continue;
+    if (!session.cliSessionId) await lookOutside(open, session, events);
+    else if (session.agent === "codex") {
       if (await hasLeftCodex(session)) await end(session);
     } else if (open) {
       const own = await ownIn(open, session);
@@ -113,9 +116,11 @@ const lastEventAt = async ({ id, startedAt }: Session): Promise<number> =>
  * asked for. After that another's user may have picked it.
  */
 async function hadUntil(session: Session): Promise<number> {
-  const start = (await store.sessionEvents(session.id)).findLast(isStart);
-  return Math.max(await lastEventAt(session), momentOf(start?.at ?? session.startedAt) + OPENING_MS);
+  return Math.max(await lastEventAt(session), (await lastStartAt(session)) + OPENING_MS);
 }
+
+const lastStartAt = async ({ id, startedAt }: Session): Promise<number> =>
+  momentOf((await store.sessionEvents(id)).findLast(isStart)?.at ?? startedAt);
 
 /**
  * Where Claude Code goes on with the session. In its terminal the user may begin another conversation, or send this one
@@ -123,8 +128,9 @@ async function hadUntil(session: Session): Promise<number> {
  */
 async function ownIn(
   open: readonly OpenConversation[],
-  { id, taskId, cliSessionId }: Session,
+  session: Session,
 ): Promise<OpenConversation | undefined> {
+  const { id, taskId, cliSessionId } = session;
   const seen = programs.get(id);
   const own =
     open.find(({ conversation }) => conversation === cliSessionId) ??
@@ -132,9 +138,13 @@ async function ownIn(
   if (own) return own;
   const task = await store.getTask(taskId);
   const known = await knownConversations();
+  // An earlier terminal can have such a name too: the key of a deleted task comes back.
+  const earliest = (await lastStartAt(session)) - OPENING_MS;
   return open.find(
-    ({ conversation, name }) =>
-      !known.has(conversation) && (name.startsWith(`${task?.key} `) || name === seen?.name),
+    ({ conversation, name, startedAt }) =>
+      !known.has(conversation) &&
+      startedAt > earliest &&
+      (name.startsWith(`${task?.key} `) || name === seen?.name),
   );
 }
 
@@ -162,6 +172,34 @@ async function hasLeftClaude(
   );
 }
 
+/** The conversations in which the user's own agents took sessions up, as of when these were last heard. */
+const takers = processWide("session-takers", () => new Map<string, string[]>());
+
+/**
+ * Ends a session that the user's own agent began, once nothing is open that may be it. Nobody tells when it goes on with
+ * another conversation, so that any program counts that was open when the session was last heard.
+ */
+async function lookOutside(open: OpenConversation[] | null, session: Session, events: SessionEvent[]) {
+  const { id, agent, startedAt: since } = session;
+  const heardAt = lastHeardAt(session, events);
+  const mayBeOpen =
+    agent === "codex"
+      ? [...(codexLocks()?.values() ?? [0])].some((lockedAt) => lockedAt !== null)
+      : // Events only name a second.
+        !open || open.some(({ startedAt, isInBackground }) => isInBackground || startedAt < heardAt + 1000);
+  if (mayBeOpen) {
+    programs.set(id, { program: "", name: "", at: Date.now() });
+    return;
+  }
+  const key = `${id} ${heardAt}`;
+  const own =
+    takers.get(key) ??
+    (await conversationsTold(agent, /* not translated */ `Tavrenly session: ${id}`, momentOf(since)));
+  takers.set(key, own);
+  // It may have been resumed in a new terminal.
+  if (!open?.some(({ conversation }) => own.includes(conversation))) await end(session, own);
+}
+
 async function goOnWith({ id, cliSessionId }: Session, { program, name, conversation }: OpenConversation) {
   programs.set(id, { program, name, at: Date.now() });
   if (conversation === cliSessionId) return;
@@ -185,9 +223,9 @@ async function noteStatus({ id }: Session, events: SessionEvent[], status: strin
  * Only of conversations that the agent keeps here does it tell whether they are open. One that wasn't seen since the
  * planner started may be gone for weeks.
  */
-async function end(session: Session): Promise<void> {
+async function end(session: Session, conversations = conversationsOf(session)): Promise<void> {
   const { id, agent } = session;
-  for (const conversation of conversationsOf(session)) {
+  for (const conversation of conversations) {
     if (!(await conversationFolder(agent, conversation))) continue;
     const heardAt = lastHeardAt(session, await store.sessionEvents(id));
     const endedAt = new Date(Math.max(heardAt, programs.get(id)?.at ?? 0));
