@@ -5,6 +5,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { deviceConfig, updateDevice } from "./config.ts";
 import { sessionFolder } from "./session-files.ts";
 import {
+  cutOffExpired,
   hasSessionToken,
   issueSessionToken,
   principalFor,
@@ -41,6 +42,7 @@ test("the owner token is the user's until a new one is made", () => {
 test("a session has one token, which lasts a day and is never written down", () => {
   const first = issueSessionToken(ONE, 7);
   const second = issueSessionToken(ONE, 7);
+  const files = sessionFolder(ONE);
   const other = issueSessionToken(TWO, 8);
   expect(second).toMatch(/^tns_[\w-]{43}$/);
   expect(principalFor(first)).toBeNull();
@@ -54,7 +56,7 @@ test("a session has one token, which lasts a day and is never written down", () 
   expect(principalFor(second)).not.toBeNull();
   vi.advanceTimersByTime(1);
   expect(principalFor(second)).toBeNull();
-  expect(deviceConfig().sessionTokens).toEqual({});
+  expect([deviceConfig().sessionTokens, existsSync(files)]).toEqual([{}, false]);
 });
 
 test("a token that has ended stays known as a session's, unlike one that never was", () => {
@@ -87,6 +89,7 @@ test("a token that nobody presents goes after its day, with what its session was
   vi.advanceTimersByTime(24 * 60 * 60 * 1000);
   // It goes on the next day: what it is started with now is being written.
   issueSessionToken(TWO, 1);
+  cutOffExpired();
   expect(Object.values(deviceConfig().sessionTokens)).toMatchObject([{ sessionId: TWO }]);
   expect(files.map((path) => existsSync(path))).toEqual([false, true]);
 });

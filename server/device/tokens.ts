@@ -30,9 +30,7 @@ export function issueSessionToken(sessionId: string, taskId: number): string {
   const token = `tns_${randomBytes(32).toString("base64url")}`;
   const key = digest(token).toString("hex");
   const entry = { sessionId, taskId, issuedAt: nowStamp(), expires: Date.now() + LIFETIME_MS };
-  // First its own: with an old one of a session that starts again, what that is started with would go.
   revokeSessionTokens([sessionId]);
-  forgetOld();
   updateDevice(({ sessionTokens }) => ({ sessionTokens: { ...sessionTokens, [key]: entry } }));
   return token;
 }
@@ -78,7 +76,7 @@ function endTokens(ends: (token: SessionToken) => boolean): void {
 }
 
 /** Sessions that just stopped leave tokens that nobody presents, and what they were started with. */
-function forgetOld(): void {
+export function cutOffExpired(): void {
   const old = Object.values(deviceConfig().sessionTokens).filter(({ expires }) => !(expires > Date.now()));
   if (old.length > 0) cutOffSessions(old.map(({ sessionId }) => sessionId));
 }
@@ -92,7 +90,7 @@ export function principalFor(token: string): Principal | null {
   const entry = sessionTokens[presented.toString("hex")];
   if (!entry) return null;
   if (!(entry.expires > Date.now())) {
-    revokeSessionTokens([entry.sessionId]);
+    cutOffSessions([entry.sessionId]);
     return null;
   }
   return { kind: "session", sessionId: entry.sessionId, taskId: entry.taskId };

@@ -201,6 +201,12 @@ export function wasHandedBack(events: readonly SessionEvent[]): boolean {
   return last?.kind === "finished" && !endedByYou(last);
 }
 
+/** Whether the user has ended the session since its agent was started last. */
+export function wasEndedByYou(events: readonly SessionEvent[]): boolean {
+  const last = events.findLast((event) => ENDS.includes(event.kind) || isStart(event));
+  return last !== undefined && (last.kind === "closed" || endedByYou(last));
+}
+
 /** The user may end the work in the agent's place. */
 export const endedByYou = ({ kind, text }: Pick<SessionEvent, "kind" | "text">) =>
   kind === "finished" && text.startsWith(endedByYouText(""));

@@ -32,8 +32,17 @@ async function ownSession(task: Task, sessionId?: string): Promise<Session | nul
 }
 
 /** The session that a call on a task is about. */
-export const workSession = async (task: Task, sessionId?: string): Promise<Session | null> =>
-  (await ownSession(task, sessionId)) ?? activeSession(task.id, sessionId);
+export async function workSession(task: Task, sessionId?: string): Promise<Session | null> {
+  const own = await ownSession(task, sessionId);
+  if (own) return own;
+  // The key of a deleted task comes back: this may be another one.
+  if (sessionId && !(await store.getSession(sessionId))) {
+    refuse(
+      `There is no session ${sessionId} any more: its task may be deleted, and ${task.key} another one. Read ${task.key} with get_task. If it's the task you work on, call again without session. If not, stop here and tell the user.`,
+    );
+  }
+  return activeSession(task.id, sessionId);
+}
 
 /** The same for a hand-back: a session that has finished may report again. */
 export async function sessionToFinish(task: Task, sessionId?: string): Promise<Session | null> {

@@ -3,6 +3,7 @@ import { PRIORITY_LABEL, STATUS_LABEL } from "../domain/tasks.ts";
 import type { Session, Surface, Task } from "../domain/types.ts";
 import { addUse, agentUseLine, hasUse, NO_USE, sessionUse } from "../domain/usage.ts";
 import { store } from "../store/facade.ts";
+import { sessionCaller } from "./caller.ts";
 import { numbered, reportText } from "./report-texts.ts";
 import { SESSION_STATUS_TEXT } from "./session-texts.ts";
 import {
@@ -74,7 +75,10 @@ async function neighboursOf({ id }: Task) {
 
 function facts(task: Task, names: PlaceNames, sessions: readonly Session[]): string {
   const planned = plannedText(task);
-  const folder = task.folder ? `${task.folder} (its own)` : names.projects.get(task.projectId ?? "")?.folder;
+  const chosen = task.folder ? `${task.folder} (its own)` : names.projects.get(task.projectId ?? "")?.folder;
+  // An agent at work stays where it is when its task moves.
+  const own = sessions.find(({ id }) => id === sessionCaller()?.sessionId);
+  const folder = own?.folder ?? chosen;
   const use = sessions.map(sessionUse).reduce(addUse, NO_USE);
   const named = (projectId: string) => `project ${names.project(projectId)} (${projectId})`;
   return [

@@ -1,6 +1,7 @@
 import { standingOf } from "../agents/conversations.ts";
 import { issueEvent } from "../agents/issues.ts";
 import { runsHere } from "../agents/this-device.ts";
+import { cutOffExpired } from "../device/tokens.ts";
 import { AGENT_LABEL, APP_LABEL, desktopStartText } from "../domain/agents.ts";
 import {
   attentionOf,
@@ -48,6 +49,7 @@ type Notice = { kind: EventKind; text: string };
  */
 export async function checkSessions(): Promise<boolean> {
   if (MODE !== "desktop") return false;
+  cutOffExpired();
   await closeCutOff();
   await endLeftOver();
   const live = await store.listSessions({ status: LIVE_STATUSES });

@@ -32,6 +32,7 @@ import {
   requestChanges,
   untakenIn,
 } from "./lifecycle.ts";
+import { noteEnded } from "./signals.ts";
 
 beforeEach(() => {
   // A Thursday.
@@ -99,13 +100,26 @@ test("nothing stays of an agent that another one forestalled, once its access ha
   issueSessionToken(id, taskId);
   const files = sessionFolder(id);
   await finishTask(taskId, { by: "agent", summary: "All of it" });
-  const tick = () => changeTasks(new Map([[taskId, { status: "done" }]]));
-  await tick();
+  await changeTasks(new Map([[taskId, { status: "done" }]]));
   expect(existsSync(files)).toBe(true);
   vi.setSystemTime(new Date("2026-03-06T11:00:00"));
-  await changeTasks(new Map([[taskId, { status: "todo" }]]));
-  await tick();
+  await checkSessions();
   expect(existsSync(files)).toBe(false);
+});
+
+test("what an agent hands back waits for the user's check, also when something else ends it at that moment", async () => {
+  const ends = [
+    (_: string, taskId: number) => changeTasks(new Map([[taskId, { status: "done" }]])),
+    (id: string) => closeSession(id),
+    (id: string) => noteEnded(id, id),
+  ];
+  for (const end of ends) {
+    const { id: taskId } = await store.createTask({ title: "Task", status: "progress" });
+    const { id } = await store.createSession({ taskId, agent: "claude", status: "running" });
+    await Promise.all([finishTask(taskId, { by: "agent" }), end(id, taskId)]);
+    const states = [(await store.getTask(taskId))?.status, (await store.getSession(id))?.status];
+    expect(states).toEqual(["review", "finished"]);
+  }
 });
 
 test("a session that outlived its task ends once the planner has started again", async () => {

@@ -26,6 +26,7 @@ import { MODE } from "../process/mode.ts";
 import { processWide } from "../process/process-wide.ts";
 import type { ReportInput, TaskInput, Write } from "../store/contract.ts";
 import { store, together } from "../store/facade.ts";
+import { untilCurrent } from "../store/outdated.ts";
 import { withdrawAsks } from "./asks.ts";
 import { betweenLaunches, inLaunchQueue, type LaunchResult, refuse, refuseIf, succeeded } from "./launch.ts";
 import { changesSurfaceProblem, reopenProblem } from "./place.ts";
@@ -85,24 +86,26 @@ async function writesOf(
 }
 
 /** False when there is no such session. */
-export async function closeSession(
+export const closeSession = (
   sessionId: string,
   why = "You closed the session",
   endOf: EndOf = nowStamp,
-): Promise<boolean> {
-  const session = await store.getSession(sessionId);
-  if (!session) return false;
-  if (MODE === "desktop") cutOffSessions([sessionId]);
-  if (!isLiveSession(session)) return true;
-  const task = await store.getTask(session.taskId);
-  await together(
-    ...(task?.status === "progress" ? [["updateTask", task.id, { status: "todo" }] as const] : []),
-    ["updateSession", sessionId, { status: "closed", endedAt: await endOf(session) }],
-    ["addSessionEvent", sessionId, "closed", why],
-  );
-  await withdrawAsks(sessionId);
-  return true;
-}
+): Promise<boolean> =>
+  untilCurrent(async () => {
+    const session = await store.getSession(sessionId);
+    if (!session) return false;
+    if (MODE === "desktop") cutOffSessions([sessionId]);
+    if (!isLiveSession(session)) return true;
+    const { taskId, status } = session;
+    const task = await store.getTask(taskId);
+    await together(
+      ...(task?.status === "progress" ? [["updateTask", task.id, { status: "todo" }] as const] : []),
+      ["updateSession", sessionId, { status: "closed", endedAt: await endOf(session) }, { status }],
+      ["addSessionEvent", sessionId, "closed", why],
+    );
+    await withdrawAsks(sessionId);
+    return true;
+  });
 
 /** When a session ended that is noted as ended now. */
 type EndOf = (session: Session) => string | Promise<string>;
@@ -163,9 +166,7 @@ async function afterTaskDone(taskId: number): Promise<void> {
 
 /** Whether the session's agent still has its access here. */
 const hasAccess = (id: string) =>
-  Object.values(deviceConfig().sessionTokens).some(
-    ({ sessionId, expires }) => sessionId === id && expires > Date.now(),
-  );
+  Object.values(deviceConfig().sessionTokens).some(({ sessionId }) => sessionId === id);
 
 /** When the task is done, or canceled. */
 async function endSessions(taskId: number, isCanceled = false, endOf: EndOf = nowStamp): Promise<void> {
@@ -186,6 +187,9 @@ async function endSessions(taskId: number, isCanceled = false, endOf: EndOf = no
   const why = isCanceled ? TASK_CANCELED : "You marked it done";
   const ended = isCanceled ? checked : [...checked, ...alone];
   const ends = await Promise.all(ended.map((session) => session.finishedAt ?? endOf(session)));
+  // An agent may just have handed it back: then its work waits for the user again.
+  const task = await store.getTask(taskId);
+  if (!task || isOpenTask(task)) return;
   await together(
     ...ended.map(({ id }) => ["addSessionEvent", id, "done", why] as const),
     ...ended.map(({ id }, at) => ["updateSession", id, { status: "done", finishedAt: ends[at] }] as const),

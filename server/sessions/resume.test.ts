@@ -27,7 +27,7 @@ test("a session goes on in the folder of its conversation, without that in its t
   expect(await resumeSession(id)).toMatchObject({
     ok: true,
     message: "Reopened in a terminal. If its earlier terminal is still open, go on there, or close it first.",
-    session: { status: "running", endedAt: null, cliSessionId: CONVERSATION },
+    session: { status: "running", endedAt: null, cliSessionId: CONVERSATION, folder },
   });
   const resumed = await computer.start("codex");
   expect([resumed.folder, ...resumed.args.slice(-2)]).toEqual([folder, "resume", CONVERSATION]);

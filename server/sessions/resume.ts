@@ -259,13 +259,13 @@ async function openAgain(
     const scripts = sessionFolder(id);
     const token = issueSessionToken(id, task.id);
     const material = await launchMaterial({ scripts, session: known, task, kind, token, folder });
-    await store.updateSession(id, changed(material.conversation));
+    await store.updateSession(id, { ...changed(material.conversation), folder });
     problem = await openTerminal({ scripts, folder, title, token, ...material });
   } catch (failure) {
     problem = errorText(failure);
   }
   if (problem) {
-    await store.updateSession(id, { status, endedAt, cliSessionId });
+    await store.updateSession(id, { status, endedAt, cliSessionId, folder: session.folder });
     refuse(problem);
   }
   if (kind === "changes" && cliSessionId) await keepConversation(id, cliSessionId);

@@ -15,6 +15,7 @@ import { inTurn } from "../process/in-turn.ts";
 import { processWide } from "../process/process-wide.ts";
 import { knownAttention } from "../store/attention.ts";
 import { store, together } from "../store/facade.ts";
+import { untilCurrent } from "../store/outdated.ts";
 import {
   describeToolUse,
   holdsPermission,
@@ -306,19 +307,22 @@ export const noteOwnQuestion = ({ id, agent }: Session, question: string): Promi
 
 /** The agent's program has ended, or its terminal is gone. What ends is told once; the task stays as it is. */
 export const noteEnded = (sessionId: string, hookedId: string, endedAt = nowStamp()): Promise<void> =>
-  inTurn("signals", sessionId, async () => {
-    const session = sessionId === hookedId ? await store.getSession(sessionId) : null;
-    if (!session) return;
-    const isBack = isHandedBack(session);
-    if (await mayAsk(session)) {
-      await together(
-        ["updateSession", sessionId, { ...(!isBack && { status: "closed" }), endedAt }],
-        ["addSessionEvent", sessionId, "ended", `${AGENT_LABEL[session.agent]} ended its session`],
-      );
-    }
-    revokeSessionTokens([sessionId]);
-    // Its files are only kept for work that goes on: they can hold keys of the user's.
-    if (isBack) forgetSessionFiles([sessionId]);
-    // Nobody waits for the answers any more, and the session may be resumed.
-    await withdrawAsks(sessionId);
-  });
+  inTurn("signals", sessionId, () =>
+    untilCurrent(async () => {
+      const session = sessionId === hookedId ? await store.getSession(sessionId) : null;
+      if (!session) return;
+      const { status } = session;
+      const isBack = isHandedBack(session);
+      if (await mayAsk(session)) {
+        await together(
+          ["updateSession", sessionId, { ...(!isBack && { status: "closed" }), endedAt }, { status }],
+          ["addSessionEvent", sessionId, "ended", `${AGENT_LABEL[session.agent]} ended its session`],
+        );
+      }
+      revokeSessionTokens([sessionId]);
+      // Its files are only kept for work that goes on: they can hold keys of the user's.
+      if (isBack) forgetSessionFiles([sessionId]);
+      // Nobody waits for the answers any more, and the session may be resumed.
+      await withdrawAsks(sessionId);
+    }),
+  );

@@ -185,7 +185,8 @@ export type StoreFacade = {
   getSession(sessionId: string): Promise<Session | null>;
   latestSession(taskId: number): Promise<Session | null>;
   createSession(input: SessionInput): Promise<Session>;
-  updateSession(sessionId: string, patch: SessionPatch): Promise<void>;
+  /** As with a task. */
+  updateSession(sessionId: string, patch: SessionPatch, seen?: Pick<Session, "status">): Promise<void>;
   addSessionEvent(sessionId: string, kind: EventKind, text?: string): Promise<void>;
   sessionEvents(sessionId: string): Promise<SessionEvent[]>;
   sessionEventsFor(sessionIds: string[]): Promise<Record<string, SessionEvent[]>>;

@@ -116,7 +116,7 @@ export const finishTask = defineTool({
     }
 
     const found = await sessionToFinish(task, input.session);
-    const stored = storeImages(images, plannedFolder(task));
+    const stored = storeImages(images, found?.folder ?? plannedFolder(task));
     const session = await (async () => {
       const session = found ?? (await startOutsideSession(task));
       await lifecycle.finishTask(task.id, {

@@ -157,9 +157,10 @@ test("an agent speaks for its own task alone, and never for the user's", async (
   expect(await owner.call("close_session", { session: sessionId })).toContain("· closed ·");
 });
 
+const over = "The user ended this session or took the task over. Stop here and ask in this conversation.";
+
 test("an agent whose task the user ended isn't told to begin again, and may hand in what it has", async () => {
   const owner = await startDay();
-  const over = "The user ended this session or took the task over. Stop here and ask in this conversation.";
   for (const [task, status] of [
     ["DEV-1", "done"],
     ["DEV-2", "canceled"],
@@ -175,17 +176,32 @@ test("an agent whose task the user ended isn't told to begin again, and may hand
       "Recorded your report",
     );
   }
+
+  const task = "DEV-3";
+  await owner.call("create_task", { title: "Rent", area: "dev" });
+  await owner.call("start_task", { task });
+  const [running] = await store.listSessions({ status: ["running"] });
+  await owner.call("close_session", { session: running!.id });
+  const onlyIfWanted = `${over} Call start_task with task ${task} only if they want you to go on.`;
+  await owner.expectRefusals([["report_progress", { task, message: "Half of it" }, onlyIfWanted]]);
 });
 
-test("an agent hands its work in though another one was quicker, whose work the user has ticked", async () => {
-  const { owner, agent, key, taskId } = await atWork();
+test("an agent only hands its work in where another one was quicker, whose work the user has ticked", async () => {
+  const { owner, agent, key, taskId, sessionId } = await atWork();
   await agent.call("start_task", { task: key });
   await owner.call("finish_task", { task: key, summary: "All of it" });
   await owner.call("update_task", { task: key, status: "done" });
+  const backFirst = `${over} If they want you to go on, they set ${key} back to Todo first.`;
+  await agent.expectRefusals([["start_task", { task: key }, backFirst]]);
   expect(await agent.call("finish_task", { task: key, summary: "My part" })).toContain(
     "Recorded your report",
   );
   expect(await store.latestReport(taskId)).toMatchObject({ summary: "My part" });
+
+  await owner.call("update_task", { task: key, status: "done" });
+  await store.addSessionEvent(sessionId, "resumed", "Reopened in a terminal");
+  const resumed = await connectAgent({ token: issueSessionToken(sessionId, taskId) });
+  expect(await resumed.call("start_task", { task: key })).toContain(`Tavrenly session: ${sessionId}`);
 });
 
 test("a question waits for its answer", async () => {
@@ -258,11 +274,18 @@ test("a question waits for its answer", async () => {
     ["ask_user", { task: key }, "Pass your question, or the ask a previous call returned."],
   ]);
 
-  const useless = agent.call("ask_user", { task: key, question: "Still?" });
-  await vi.waitFor(async () => expect((await kinds()).at(-1)).toBe("question"));
-  await finishTask(session.taskId, { by: "you", session });
-  expect(await useless).toContain("took the task over");
-  await agent.call("start_task", { task: key });
+  // Nobody answers any more. The agent hears why, and the same from its next call.
+  for (const [by, why] of [
+    ["you", `${over} Call start_task with task ${key} only if they want you to go on.`],
+    ["agent", `${key} has no running session. Call start_task with task ${key} first.`],
+  ] as const) {
+    const useless = agent.call("ask_user", { task: key, question: "Still?" });
+    await vi.waitFor(async () => expect((await kinds()).at(-1)).toBe("question"));
+    await finishTask(session.taskId, { by, session });
+    expect(await useless).toBe(why);
+    await agent.expectRefusals([["report_progress", { task: key, message: "Half of it" }, why]]);
+    await agent.call("start_task", { task: key });
+  }
 
   await Promise.all(Array.from({ length: 30 }, (_, at) => open(`${at}?`)));
   expect(await store.listAsks({ sessionIds: [sessionId], status: ["pending"] })).toHaveLength(20);
@@ -288,4 +311,41 @@ test("agents that share the user's token give their calls the same numbers, and 
   await hasty.call("get_task", { task: key });
   await passOnAnswer((await store.getSession(sessionId))!, await store.answerAsk(gas.id, "Yes"));
   expect(await awaited).toBe("The user answered:\nYes");
+});
+
+test("an agent whose task was deleted hears so, and leaves the next one of that key alone", async () => {
+  const owner = await startDay();
+  await owner.call("create_task", { title: "Print it", area: "dev" });
+  await owner.call("start_task", { task: "DEV-1" });
+  const [session] = await store.listSessions();
+  const asked = owner.call("ask_user", { task: "DEV-1", question: "In colour?" });
+  const [ask] = await vi.waitFor(async () => {
+    const asks = await store.listAsks();
+    expect(asks).toHaveLength(1);
+    return asks;
+  });
+  await owner.call("delete_task", { task: "DEV-1" });
+  await passOnAnswer(session!, ask!);
+  expect(await asked).toContain("This task is gone");
+
+  await owner.call("create_task", { title: "Book a room", area: "dev" });
+  const { id } = session!;
+  const refusal = `There is no session ${id} any more: its task may be deleted, and DEV-1 another one. Read DEV-1 with get_task. If it's the task you work on, call again without session. If not, stop here and tell the user.`;
+  await owner.expectRefusals([
+    ["finish_task", { task: "DEV-1", session: id, summary: "It is printed" }, refusal],
+    ["report_progress", { task: "DEV-1", session: id, message: "Half of it" }, refusal],
+  ]);
+});
+
+test("an agent stays in its folder when its task moves", async () => {
+  const { agent, key, taskId, sessionId } = await atWork();
+  picture("page.png");
+  await store.updateSession(sessionId, { folder: dataDir() });
+  await store.updateTask(taskId, { folder: import.meta.dirname });
+  expect(await agent.call("start_task", { task: key })).toContain(`\nFolder: ${dataDir()}\n`);
+  const image = { path: "page.png" };
+  expect(await agent.call("attach_image", { task: key, ...image })).toContain("Attached");
+  expect(await agent.call("finish_task", { task: key, summary: "Done", images: [image] })).toContain(
+    "2 images",
+  );
 });

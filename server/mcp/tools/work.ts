@@ -1,7 +1,7 @@
 import { z } from "zod";
 import { removeImageFiles } from "../../device/images.ts";
 import { AGENT_LABEL } from "../../domain/agents.ts";
-import { attentionOf, planText } from "../../domain/attention.ts";
+import { attentionOf, planText, wasEndedByYou } from "../../domain/attention.ts";
 import { isOpenTask } from "../../domain/counts.ts";
 import { isAnswers, isLiveSession } from "../../domain/sessions.ts";
 import { oneLine } from "../../domain/text.ts";
@@ -16,8 +16,10 @@ import {
   QUESTION_OPEN_MS,
   waitForAnswer,
 } from "../../sessions/asks.ts";
+import { mayAsk } from "../../sessions/open-again.ts";
 import { plannedFolder } from "../../sessions/place.ts";
 import { store, together } from "../../store/facade.ts";
+import { sessionCaller } from "../caller.ts";
 import { agentField, taskKeyField } from "../fields.ts";
 import { taskByKey } from "../lookups.ts";
 import { refuse } from "../refusal.ts";
@@ -57,7 +59,12 @@ export const startTask = defineTool({
   },
   async handler({ task: key, session: sessionId, agent, environment = {} }) {
     const task = await taskByKey(key);
-    const session = (await workSession(task, sessionId)) ?? (await startOutsideSession(task, agent));
+    const known = await workSession(task, sessionId);
+    // Its access has outlived the user's tick for its report alone.
+    if (known && sessionCaller() && !isOpenTask(task) && !(await mayAsk(known))) {
+      refuse(`${OVER} If they want you to go on, they set ${task.key} back to Todo first.`);
+    }
+    const session = known ?? (await startOutsideSession(task, agent));
     await noteEnvironment(session, task, environment);
     await together(
       ["updateSession", session.id, { status: "running", finishedAt: null, endedAt: null }],
@@ -110,15 +117,24 @@ function rules({ key, doneWhen }: Task, { id }: Session): string[] {
   ];
 }
 
+const OVER = "The user ended this session or took the task over. Stop here and ask in this conversation.";
+
 /** The session that is at work on the task. */
 async function liveSession(task: Task, sessionId?: string): Promise<Session> {
   const session = await workSession(task, sessionId);
   if (session && isLiveSession(session)) return session;
-  // Starting again would bring the task back.
-  if (!isOpenTask(task)) {
-    refuse("The user ended this session or took the task over. Stop here and ask in this conversation.");
-  }
-  refuse(`${task.key} has no running session. Call start_task with task ${task.key} first.`);
+  refuse(await overText(task, session ?? (await store.latestSession(task.id))));
+}
+
+/** What an agent hears whose session isn't running any more. */
+async function overText(task: Task, session: Session | null): Promise<string> {
+  // Starting again would undo what the user did.
+  if (!isOpenTask(task)) return OVER;
+  const startAgain = `Call start_task with task ${task.key}`;
+  const isEnded = session !== null && wasEndedByYou(await store.sessionEvents(session.id));
+  return isEnded
+    ? `${OVER} ${startAgain} only if they want you to go on.`
+    : `${task.key} has no running session. ${startAgain} first.`;
 }
 
 const MOST_UPDATES = 100;
@@ -225,6 +241,9 @@ export const askUser = defineTool({
     if (gone.aborted) refuse("Nobody waits for this answer any more.");
     // What came as the wait ended counts too.
     const now = await store.getAsk(ask.id);
+    if (!now) {
+      return "This task is gone from the user's plan, so nobody answers this. Stop here and ask in this conversation.";
+    }
     const answer = acceptedAnswer(now);
     if (answer !== null) return answered(answer);
     if (now?.status === "answered") {
@@ -233,9 +252,7 @@ export const askUser = defineTool({
     if (now?.status === "pending" && Date.parse(now.expiresAt) > Date.now()) {
       return `No answer yet. To keep waiting, call ask_user again with ask ${ask.id} (not the question again), or go on with what you can do meanwhile.`;
     }
-    if (now?.status === "withdrawn") {
-      return "The user ended this session or took the task over, so nobody answers this in Tavrenly. Stop here and ask in this conversation.";
-    }
+    if (now?.status === "withdrawn") return overText(await taskByKey(key), session);
     await store.settleAsk(ask.id, "expired");
     return "The user didn't answer within 30 minutes. Hand the task back with finish_task, outcome blocked, and the question in questions.";
   },
@@ -303,7 +320,7 @@ export const attachImage = defineTool({
     if ((await store.countSessionImages(session.id)) >= MOST_IMAGES) {
       refuse("This session already has 40 images. Attach the ones that show the result best.");
     }
-    const [image] = storeImages([{ path, caption }], plannedFolder(task));
+    const [image] = storeImages([{ path, caption }], session.folder ?? plannedFolder(task));
     const report = isLiveSession(session) ? null : await store.latestSessionReport(session.id);
     const { img, caption: shown } = image!;
     const place = { taskId: task.id, sessionId: session.id, reportId: report?.id ?? null };

@@ -60,9 +60,10 @@ export const createSession: StoreFacade["createSession"] = async (input) => {
 };
 
 export const changes = {
-  async updateSession(_shared, id, patch) {
+  async updateSession(_shared, id, patch, seen) {
     const set = sessionChange(patch);
-    return { steps: isEmpty(set) ? [] : [{ table: "sessions", set, where: { id } }] };
+    const where = { id, ...seen };
+    return { steps: isEmpty(set) ? [] : [{ table: "sessions", set, where, ...(seen && { must: true }) }] };
   },
 
   addSessionEvent: async (_shared, sessionId, kind, text = "") => ({

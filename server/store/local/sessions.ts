@@ -10,9 +10,9 @@ import {
   sessionChange,
   sessionOf,
 } from "../records/session.ts";
-import { db } from "./db.ts";
+import { db, tx } from "./db.ts";
 import { frozen, keptEventIds, keptSessions } from "./plan-cache.ts";
-import { IN_LIST, insertRow, rowsOf, updateRow } from "./rows.ts";
+import { checkSeen, IN_LIST, insertRow, rowsOf, updateRow } from "./rows.ts";
 import type { Value } from "./sqlite.ts";
 
 const sessionRows = rowsOf(SESSIONS, { deviceId: "NULL" });
@@ -50,8 +50,11 @@ export function createSession(input: SessionInput): Session {
   return getSession(columns.id)!;
 }
 
-export function updateSession(sessionId: string, patch: SessionPatch): void {
-  updateRow("sessions", sessionId, sessionChange(patch));
+export function updateSession(sessionId: string, patch: SessionPatch, seen?: Pick<Session, "status">): void {
+  tx(() => {
+    if (seen) checkSeen(sessionRows("WHERE id = ?", sessionId)[0], seen);
+    updateRow("sessions", sessionId, sessionChange(patch));
+  });
 }
 
 export function addSessionEvent(sessionId: string, kind: EventKind, text = ""): void {
