@@ -34,4 +34,17 @@ test("areas and projects are made, named and dated in their table", async () => 
   await page.keyboard.type("Fish pond");
   await page.reload();
   await main.getByRole("link", { name: "Fish pond" }).waitFor();
+
+  // Whoever goes on elsewhere gets there, and what was typed is kept.
+  const sidebar = page.getByRole("navigation", { name: "Main" });
+  await main.getByRole("button", { name: "New project in Garden" }).click();
+  await page.keyboard.type("Shed");
+  await sidebar.getByRole("link", { name: "Upcoming" }).click();
+  await page.getByRole("region", { name: "Upcoming" }).waitFor();
+  await page.goBack();
+  await main.getByRole("link", { name: "Shed" }).click({ button: "right" });
+  await page.getByRole("menuitem", { name: "Rename" }).click();
+  await page.keyboard.type("Greenhouse");
+  await page.goForward();
+  await sidebar.getByRole("link", { name: "Greenhouse" }).waitFor();
 });

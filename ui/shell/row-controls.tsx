@@ -1,6 +1,6 @@
 "use client";
 
-import { type KeyboardEvent, useEffect, useEffectEvent, useLayoutEffect, useRef } from "react";
+import { type KeyboardEvent, useEffectEvent, useLayoutEffect, useRef } from "react";
 import { Icon } from "./icons.tsx";
 import type { PopoverAnchor } from "./layers.ts";
 import { anchorOf } from "./popover.tsx";
@@ -11,7 +11,8 @@ import { cx } from "./ui.tsx";
 type InlineNameProps = {
   initial: string;
   placeholder: string;
-  onSave: (name: string) => void;
+  /** `entered` says that Enter ended it, rather than the user going on elsewhere. */
+  onSave: (name: string, entered: boolean) => void;
   onCancel: () => void;
   className?: string;
 };
@@ -25,25 +26,33 @@ export function InlineName({ initial, placeholder, onSave, onCancel, className }
     field.current!.select();
   }, []);
   const finished = useRef(false);
-  const finish = (typed: string | null) => {
+  const finish = (typed: string | null, entered = false) => {
     // Enter takes the field away, which then loses the focus too.
     if (finished.current) return;
     finished.current = true;
     const name = typed?.trim();
-    if (name && name !== initial) onSave(name);
+    if (name && name !== initial) onSave(name, entered);
     else onCancel();
   };
-  const leave = useEffectEvent(() => finish(field.current!.value));
-  useEffect(() => {
+  const leave = useEffectEvent(() => {
+    const { value } = field.current!;
+    // In development React takes every new field away once and puts it back.
+    if (value !== initial) finish(value);
+  });
+  // Going back takes the field away with its page. A layout effect ends while it is still there.
+  useLayoutEffect(() => {
     const onGone = () => leave();
     window.addEventListener("pagehide", onGone);
-    return () => window.removeEventListener("pagehide", onGone);
+    return () => {
+      window.removeEventListener("pagehide", onGone);
+      leave();
+    };
   }, []);
   const onKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.nativeEvent.isComposing || (event.key !== "Enter" && event.key !== "Escape")) return;
     event.preventDefault();
     event.stopPropagation();
-    finish(event.key === "Enter" ? event.currentTarget.value : null);
+    finish(event.key === "Enter" ? event.currentTarget.value : null, true);
   };
   return (
     <input

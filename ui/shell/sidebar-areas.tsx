@@ -241,7 +241,7 @@ export function SidebarAreas({ usage, path, Workspace, selection, onSelect, onBu
       mark={<ProgressRing size={16} pct={0} color={area.color} />}
       placeholder={t("Project in {0}", [area.name])}
       onEnd={endCreating}
-      onSave={(name) => rows.createProject(name, area.id)}
+      onSave={(name, entered) => rows.createProject(name, area.id, entered)}
     />
   );
 

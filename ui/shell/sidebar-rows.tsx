@@ -15,14 +15,14 @@ type NameRowProps = {
   initial?: string;
   placeholder: string;
   onEnd: () => void;
-  onSave: (name: string) => void;
+  onSave: (name: string, entered: boolean) => void;
 };
 
 /** A name being written in its place. */
 export function NameRow({ className, mark, initial = "", placeholder, onEnd, onSave }: NameRowProps) {
-  const save = (name: string) => {
+  const save = (name: string, entered: boolean) => {
     onEnd();
-    onSave(name);
+    onSave(name, entered);
   };
   return (
     <div className={cx("side-row", className)}>

@@ -37,7 +37,11 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
     onRenamed: rows.rename,
   });
 
-  const newName = (placeholder: string, mark: ReactNode, onSave: (name: string) => void) => (
+  const newName = (
+    placeholder: string,
+    mark: ReactNode,
+    onSave: (name: string, entered: boolean) => void,
+  ) => (
     <tr className="flex h-row items-center gap-2 border-line border-b pr-inset pl-9">
       <td className="contents">
         {mark}
@@ -45,9 +49,9 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
           initial=""
           placeholder={placeholder}
           onCancel={endCreating}
-          onSave={(name) => {
+          onSave={(name, entered) => {
             endCreating();
-            onSave(name);
+            onSave(name, entered);
           }}
         />
       </td>
@@ -147,7 +151,7 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
                     newName(
                       t("Project in {0}", [name]),
                       <ProgressRing size={16} pct={0} color={area.color} />,
-                      (name) => rows.createProject(name, id),
+                      (name, entered) => rows.createProject(name, id, entered),
                     )}
                   {!isFolded && !isAdding && inside.length === 0 && (
                     <tr className="block border-line border-b">
