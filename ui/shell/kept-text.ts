@@ -249,10 +249,13 @@ export function useDraft(
   const appear = useEffectEvent(() => {
     const typed = unsaved.get(name);
     if (!typed) return;
-    // The last page sent it as it went, and nobody heard that it arrived.
-    const arrived = (typed.replaces ?? stored) !== stored;
-    if (arrived) keep(name, null);
-    else send(typed.text);
+    // The last page sent it as it went, and nobody heard whether it arrived. Others may have written since.
+    const { text, replaces = stored } = typed;
+    const joined = withChanges(text, replaces, stored);
+    const lines = joined.split("\n");
+    const isNew = replaces === stored || stored.split("\n").every((line) => lines.includes(line));
+    if (isNew) send(joined);
+    else keep(name, null);
   });
   // A task can vanish from its page, and the page from its window, while somebody writes.
   const vanish = useEffectEvent(() => {
