@@ -66,8 +66,11 @@ test("Escape and a press beside it close a menu, not the dialog it was opened fr
   expect(await focused()).toBe("New task");
 });
 
-test("a dialog opened by a double click stays open", async () => {
+test("a double click opens a dialog and presses nothing in it", async () => {
   await button("New task").dblclick();
+  await button("Create").hover();
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
   await page.keyboard.type("Call the insurer");
   expect(await page.getByLabel("Title").inputValue()).toBe("Call the insurer");
 });
@@ -177,12 +180,29 @@ test("a picker hands over its choices once, at most as many as allowed", async (
 
 test("a day and then a time are chosen in one opening, however long the day takes to be saved", async () => {
   const sent = page.locator("#dates");
+  const time = page.getByLabel("Time", { exact: true });
   await button("Due date").click();
   await button("Friday 15 March 2030").click();
   await page.keyboard.type("14:30");
+  // Another one takes its place, whether or not the user clicks there first.
+  await button("Saturday 16 March 2030").click();
+  await page.keyboard.type("15:00");
+  await button("Sunday 17 March 2030").click();
+  await time.click();
+  await page.keyboard.type("25:00");
+  await page.getByLabel("Type a date").focus();
+  expect([await time.inputValue(), await time.getAttribute("aria-invalid")]).toEqual(["25:00", "true"]);
+  await time.fill("16:00");
   await page.mouse.click(900, 500);
   await page.getByLabel("Type a date").waitFor({ state: "detached" });
-  expect(await sent.textContent()).toBe("2030-03-15, 2030-03-15T14:30");
+  expect((await sent.textContent())!.split(", ")).toEqual([
+    "2030-03-15",
+    "2030-03-15T14:30",
+    "2030-03-16T14:30",
+    "2030-03-16T15:00",
+    "2030-03-17T15:00",
+    "2030-03-17T16:00",
+  ]);
 });
 
 test("dates are typed in words or walked through by key, and Escape leaves one step at a time", async () => {
@@ -202,6 +222,14 @@ test("dates are typed in words or walked through by key, and Escape leaves one s
   await press("Escape");
   expect([await line.count(), await focused()]).toEqual([0, "Due date"]);
   expect(await page.locator("#dates").textContent()).toBe("2030-04-01");
+
+  await button("Due date").click();
+  await line.fill("14 march 2030");
+  await button("Sunday 31 March 2030").focus();
+  await press("Tab");
+  await page.keyboard.type("10:00");
+  await press("Enter");
+  expect(await page.locator("#dates").textContent()).toBe("2030-04-01, 2030-03-14T10:00");
 });
 
 test("an unanswered request offers another computer, and older ones stay away once it is dismissed", async () => {

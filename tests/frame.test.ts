@@ -83,6 +83,15 @@ test("by key, the page is reached past all that the sidebar holds", async () => 
   await inPage("Everything").waitFor();
   await page.keyboard.press("Enter");
   await inPage("Display").waitFor();
+
+  // A dialog over the page keeps the keyboard.
+  await page.keyboard.press("c");
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("upcoming");
+  await page.keyboard.press("Enter");
+  await inPage("Everything").waitFor();
+  await page.keyboard.type("Call");
+  expect(await page.getByLabel("Task title").inputValue()).toBe("Call");
 });
 
 test("the sidebar shows the row of a page that was opened elsewhere, and that of a new area", async () => {
@@ -168,9 +177,9 @@ test("an open window follows the plan and the day, with one request at a time", 
   await page.evaluate(() => {
     for (let event = 0; event < 2; event++) window.dispatchEvent(new Event("tavrenly:poll-state"));
   });
-  await addArea("Garden");
+  await addArea("Balcony");
   await asked[0]!.continue();
-  await sidebar(page).getByRole("link", { name: "Garden" }).waitFor();
+  await sidebar(page).getByRole("link", { name: "Balcony" }).waitFor();
   await expect.poll(() => asked.length).toBe(2);
   await asked[1]!.continue();
   await (await asked[1]!.request().response())!.finished();

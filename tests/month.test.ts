@@ -77,10 +77,14 @@ test("a chip's menu moves a deadline with its time, and deletes only when asked 
   await chip(later, "Invoice").getByText("09:15").waitFor();
 
   await page.keyboard.press("Enter");
-  await menu.getByRole("menuitem", { name: "Delete task" }).click();
+  await menu.getByRole("menuitem", { name: "Delete task" }).focus();
+  // A key held down counts as one press.
+  for (const _ of [1, 2, 3]) await page.keyboard.down("Enter");
+  await page.keyboard.up("Enter");
+  await menu.getByRole("menuitem", { name: /Click again/ }).waitFor();
   await page.keyboard.press("Escape");
   expect(await menu.count()).toBe(0);
-  // A double click counts as one.
+  // So does a double click.
   await chip(later, "Invoice").dblclick();
   await menu.getByRole("menuitem", { name: "Delete task" }).dblclick();
   await menu.getByRole("menuitem", { name: /Click again/ }).click();
@@ -88,19 +92,40 @@ test("a chip's menu moves a deadline with its time, and deletes only when asked 
   expect(await chip(later, "Invoice").count()).toBe(0);
 });
 
+test("a day clicked in a chip's menu counts as soon as the user goes on, unless Escape takes it back", async () => {
+  await add("Lease", { dueDate: `${later}T09:15` });
+  await open();
+  const menu = page.getByRole("menu");
+  const choose = async () => {
+    await chip(later, "Lease").click();
+    await menu.getByRole("menuitem", { name: "Change date" }).click();
+    await menu.getByRole("button", { name: / 8 / }).first().click();
+  };
+  await choose();
+  await page.keyboard.press("Escape");
+  await menu.waitFor({ state: "detached" });
+  await choose();
+  await page.keyboard.type("19:00");
+  await page.getByText("Mon", { exact: true }).click();
+  await chip(early, "Lease").getByText("19:00").waitFor();
+});
+
 test("a full day shows the rest on demand, and a filter takes its chips away", async () => {
   const crowded = addDaysStr(early, 4);
-  for (const number of [1, 2, 3, 4, 5]) await add(`Errand ${number}`, { plannedDate: crowded });
+  for (const number of [1, 2, 3]) await add(`Errand ${number}`, { dueDate: crowded });
+  // The first of these links unfolds where the button was.
+  for (const name of ["House", "Site"])
+    await app.actions.createProjectAction({ name, areaId: "work", targetDate: crowded });
   await open();
   await day(crowded).getByRole("button", { name: "+2 more" }).dblclick();
   const whole = page.getByRole("dialog");
-  await whole.getByTitle("Errand 5").click();
+  await whole.getByTitle("Errand 3").click();
   await page.getByRole("menuitem", { name: "Open task" }).click();
   await page.getByRole("complementary", { name: "Task details" }).waitFor();
   await page.keyboard.press("Escape");
   expect(await whole.count()).toBe(0);
 
-  await page.getByRole("button", { name: "Planned" }).click();
+  await page.getByRole("button", { name: "Deadlines" }).click();
   expect(await chip(crowded, "Errand").count()).toBe(0);
 });
 
@@ -108,10 +133,15 @@ test("a task stays open alone in its place while the user turns to another month
   await add("Someday");
   await add("Visit", { plannedDate: early });
   await open();
-  await chip(early, "Visit").click();
-  await page.getByRole("menuitem", { name: "Open task" }).click();
+  await chip(early, "Visit").press("Enter");
+  await page.getByRole("menuitem", { name: "Open task" }).press("Enter");
   const details = page.getByRole("complementary", { name: "Task details" });
   await details.waitFor();
+  expect(await details.evaluate((panel) => panel === document.activeElement)).toBe(true);
+  // Beside it a smaller window still has room for the month's name.
+  await page.setViewportSize({ width: 960, height: 900 });
+  await page.getByText(first.toLocaleDateString("en", { month: "short", year: "numeric" })).waitFor();
+  await page.setViewportSize({ width: 1280, height: 900 });
   await page.getByRole("link", { name: "Next month" }).click();
   await day(early).waitFor({ state: "detached" });
   expect([await details.count(), await list().count()]).toEqual([1, 0]);

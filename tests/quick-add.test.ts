@@ -48,10 +48,9 @@ test("a line typed after C becomes a task", async () => {
   await page.keyboard.type(" !1");
   await page.getByText("urgent priority, label car").waitFor();
   const task = created(page, "createTaskAction");
-  // So does a date, by Enter.
+  // So does a date that is still being typed.
   await page.getByRole("button", { name: "Due date" }).click();
   await page.keyboard.type("14 march 2030");
-  await page.keyboard.press("Enter");
   await page.getByRole("button", { name: "Create task" }).click();
   expect(await task).toMatchObject({
     title: "Call the insurer",
@@ -104,11 +103,15 @@ test("what couldn't be created comes back with everything typed", async () => {
 });
 
 test("a task that leaves its page's project stays in the area", async () => {
-  const { id } = await app.actions.createProjectAction({ name: "House", areaId: "work" });
-  const page = await app.open(`/project/${id}`);
+  const name = "Kitchen refurbishment and new bathroom tiles upstairs";
+  const { id } = await app.actions.createProjectAction({ name, areaId: "work" });
+  const page = await app.open(`/project/${id}`, { width: 360 });
   await page.keyboard.press("c");
   await page.keyboard.type("Sweep the yard");
-  await page.getByRole("dialog").getByRole("button", { name: "House" }).click();
+  const project = page.getByRole("dialog").getByRole("button", { name });
+  const { x, width } = (await project.boundingBox())!;
+  expect(x + width).toBeLessThan(360);
+  await project.click();
   await page.getByRole("menuitem", { name: "No project" }).click();
   const task = created(page, "createTaskAction");
   await page.keyboard.press("Enter");

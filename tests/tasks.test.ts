@@ -274,17 +274,22 @@ test("a double click takes one sub-task away, not the next one too", async () =>
   expect(await steps.allTextContents()).toEqual(["Shirts", "Maps"]);
 });
 
-test("a menu stays while the list behind it shifts, and a date counts only once it is chosen", async () => {
+test("a menu stays while the list behind it shifts, and a typed date counts unless Escape takes it back", async () => {
   const { link } = await add({ title: "Pay rent" });
   const page = await app.open(link);
   const due = field(page, "Due date");
   await due.click();
-  await page.getByLabel("Type a date").fill("fri 1");
+  await page.keyboard.type("14 march 2030");
   await page.locator(".scroll").evaluate((list) => list.dispatchEvent(new Event("scroll")));
-  expect(await page.getByLabel("Type a date").inputValue()).toBe("fri 1");
-  await page.mouse.click(300, 600);
+  expect(await page.getByLabel("Type a date").inputValue()).toBe("14 march 2030");
+  await press(page, "Escape", "Escape");
   await page.getByLabel("Type a date").waitFor({ state: "detached" });
   expect(await due.textContent()).toBe("Add a deadline");
+
+  await due.click();
+  await page.keyboard.type("14 march 2030");
+  await page.mouse.click(300, 600);
+  await due.getByText("Thu 14 Mar").waitFor();
 });
 
 test("quick changes build on each other while they are still being saved", async () => {

@@ -50,7 +50,7 @@ export function Dialog({
     // A toast over the page is not beside the box.
     if (event.target === scrim.current) pressedBy.current = (event as PointerEvent).pointerType;
   });
-  /** The second press of a double click belongs to the button that opened the box. */
+  /** The first press of a double click may have closed a menu over the box: that is enough. */
   const isMeant = (event: MouseEvent) => event.target === scrim.current && event.detail < 2;
   const scrimEvents = {
     ...CONTAINED,

@@ -8,7 +8,7 @@ import { send } from "./events.ts";
 import { navigation } from "./history.ts";
 import { Icon } from "./icons.tsx";
 import { useTranslation } from "./language.tsx";
-import { enterPage } from "./layers.ts";
+import { enterPage, isPageCovered } from "./layers.ts";
 import { Button, IconButton } from "./ui.tsx";
 import { BrandWordmark } from "./wordmark.tsx";
 
@@ -55,7 +55,7 @@ function useEntryByKey() {
   }, []);
   // biome-ignore lint/correctness/useExhaustiveDependencies: every new page is entered
   useEffect(() => {
-    if (entered.current && !document.activeElement?.closest("main")) enterPage();
+    if (entered.current && !document.activeElement?.closest("main") && !isPageCovered()) enterPage();
     entered.current = false;
   }, [path]);
 }

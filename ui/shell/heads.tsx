@@ -8,7 +8,7 @@ type HeaderProps = {
   mark?: ReactNode;
   title: string;
   subtitle?: ReactNode;
-  /** On a phone the subtitle stands in place of the title. Where the view itself is as narrow, neither has room. */
+  /** In a view as narrow as a phone the subtitle stands in place of the title, while there is room for it. */
   phoneSubtitleOnly?: boolean;
   /** For one that changes: room for the longest, so that the buttons behind it stay under the pointer. */
   subtitleRoom?: string;
@@ -34,7 +34,7 @@ export function ViewHeader({
           className={cx(
             "subtitle",
             subtitleRoom,
-            leads && "max-sm:font-medium max-sm:text-fg max-sm:text-view sm:@max-md/view:hidden",
+            leads && "max-sm:font-medium max-sm:text-fg max-sm:text-view sm:@max-[340px]/view:hidden",
           )}
         >
           {subtitle}

@@ -88,7 +88,7 @@ export const windowSize = (): Size => ({ width: window.innerWidth, height: windo
 
 /* What is open: one stack, the newest on top. */
 
-type Cause = "escape" | "press" | "scroll" | "resize";
+export type Cause = "escape" | "press" | "scroll" | "resize";
 type Part = RefObject<HTMLElement | null>;
 
 type LayerOptions = {
@@ -134,8 +134,13 @@ export const isWriting = (target: EventTarget | null) =>
 const holds = (part: Part | undefined, target: EventTarget | null) =>
   target instanceof Node && !!part?.current?.contains(target);
 
+/** Heard before anything on the page hears them. */
+const EARLY = ["mousedown", "click", "scroll"];
+const EVENTS = [...EARLY, "keydown", "pointerdown", "resize"];
+
 function hear(event: Event) {
   if (event.type === "keydown") onKey(event as KeyboardEvent);
+  else if (event.type === "mousedown" || event.type === "click") holdBack(event as MouseEvent);
   else if (event.type === "pointerdown") closeAbove(event.target, "press", event);
   else closeAbove(event.target, event.type as "scroll" | "resize", event);
 }
@@ -147,6 +152,19 @@ function onKey(event: KeyboardEvent) {
   if (event.key !== "Escape") return;
   if (top) event.preventDefault();
   for (const layer of top ? [top] : stack) layer.close("escape", event);
+}
+
+/** What was open when the first press of a click came, be it a double one. */
+let openBefore = stack;
+
+/** The second press of a double click presses nothing in what the first one has opened. */
+function holdBack(event: MouseEvent) {
+  if (event.type === "mousedown" && event.detail < 2) openBefore = stack;
+  const top = topmost();
+  if (event.detail < 2 || !top || openBefore.includes(top)) return;
+  if (!top.modal && !holds(top.panel, event.target)) return;
+  event.preventDefault();
+  event.stopPropagation();
 }
 
 /** Closes every layer above the one in which it happened. */
@@ -210,13 +228,13 @@ function focused(): HTMLElement[] {
 }
 
 function enter(layer: Layer): () => void {
-  const events = ["keydown", "pointerdown", "scroll", "resize"];
-  if (stack.length === 0) for (const name of events) window.addEventListener(name, hear, name === "scroll");
+  if (stack.length === 0)
+    for (const name of EVENTS) window.addEventListener(name, hear, EARLY.includes(name));
   stack = [...stack, layer];
   return () => {
     stack = stack.filter((other) => other !== layer);
     if (stack.length === 0)
-      for (const name of events) window.removeEventListener(name, hear, name === "scroll");
+      for (const name of EVENTS) window.removeEventListener(name, hear, EARLY.includes(name));
   };
 }
 

@@ -2,7 +2,7 @@
 
 import Link from "next/link";
 import { type MouseEvent, type ReactNode, useCallback, useRef, useState } from "react";
-import { LAYER, type PopoverAnchor, placePopover, type Size, windowSize } from "./layers.ts";
+import { type Cause, LAYER, type PopoverAnchor, placePopover, type Size, windowSize } from "./layers.ts";
 import { cx, Floating, MenuRow } from "./ui.tsx";
 
 export function anchorOf(element: Element): PopoverAnchor {
@@ -13,7 +13,7 @@ export function anchorOf(element: Element): PopoverAnchor {
 type PopoverProps = {
   anchor: PopoverAnchor;
   /** It never removes itself: its caller stops rendering it. */
-  onClose: () => void;
+  onClose: (cause: Cause) => void;
   width?: number;
   className?: string;
   children: ReactNode;
@@ -91,6 +91,7 @@ export function PopoverItem({
       role="menuitem"
       aria-expanded={expanded}
       className={cx("menu-item", danger && "danger")}
+      onKeyDown={(event) => event.key === "Enter" && event.repeat && event.preventDefault()}
       onClick={onClick}
     >
       <MenuRow icon={icon} label={children} hint={hint} />

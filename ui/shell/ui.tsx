@@ -16,6 +16,7 @@ import { createPortal } from "react-dom";
 import { send, useShellEvent } from "./events.ts";
 import { useTranslation } from "./language.tsx";
 import {
+  type Cause,
   CONTAINED,
   LAYER,
   leaveField,
@@ -137,7 +138,7 @@ type FloatingProps = Omit<HTMLAttributes<HTMLDivElement>, "onClick"> & {
   trigger?: RefObject<HTMLElement | null>;
   /** What it hangs on, where that isn't the trigger. */
   holder?: () => Element | null;
-  onClose: () => void;
+  onClose: (cause: Cause) => void;
 };
 
 /** A panel over the page, for as long as it is rendered: the ground of menus, popovers and date popups. */
@@ -157,7 +158,7 @@ export function Floating({
   const [at, setAt] = useState<Place>({ left: -9999, top: -9999, width });
   useLayer({ panel, trigger, holder }, (cause) => {
     if (cause !== "escape") leaveField(panel);
-    onClose();
+    onClose(cause);
   });
   useLayoutEffect(() => {
     const element = panel.current!;
@@ -223,7 +224,7 @@ export function Menu<Value extends string>({
     [align],
   );
   return (
-    <span ref={wrapper} className={cx("inline-flex", className)}>
+    <span ref={wrapper} className={cx("inline-flex max-w-full", className)}>
       {cloneElement(trigger, {
         "aria-haspopup": "menu",
         "aria-expanded": open,

@@ -1,6 +1,7 @@
 import {
   type ComponentProps,
   cloneElement,
+  type FocusEvent,
   type KeyboardEvent,
   type ReactElement,
   type ReactNode,
@@ -52,6 +53,7 @@ export function DatePicker({ value, withTime, onChange, onDone, children }: Date
   }, []);
 
   function send(day: string, time: string, final: boolean) {
+    setTyped("");
     setChosen({ day, time });
     onChange(withTimeOfDay(day, time), final);
   }
@@ -70,6 +72,13 @@ export function DatePicker({ value, withTime, onChange, onDone, children }: Date
     event.preventDefault();
   }
 
+  /** What was typed counts once its field is left, but not for another day or when only the window changes. */
+  function onLineBlur({ currentTarget: line, relatedTarget: next }: FocusEvent) {
+    const isChoosing = next !== timeField.current && line.parentElement!.contains(next);
+    if (!candidate || isChoosing || document.activeElement === line) return;
+    send(dateOnly(candidate), timeOf(candidate) ?? "", false);
+  }
+
   const today = todayStr();
   return (
     <div className="p-1">
@@ -83,6 +92,7 @@ export function DatePicker({ value, withTime, onChange, onDone, children }: Date
         value={typed}
         onChange={(event) => setTyped(event.target.value)}
         onKeyDown={onLineKey}
+        onBlur={onLineBlur}
       />
       <div className="my-1.5 h-14.5">
         {!text && (
@@ -122,7 +132,9 @@ export function DatePicker({ value, withTime, onChange, onDone, children }: Date
               field={timeField}
               value={time}
               onChange={(time, final) => {
-                if (day || time) send(day || today, time, final && day !== "");
+                // By key the field is reached past the days, with the typed one still in its line.
+                const on = candidate ? dateOnly(candidate) : day;
+                if (on || time) send(on || today, time, final && on !== "");
               }}
             />
           )}

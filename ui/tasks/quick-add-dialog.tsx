@@ -221,7 +221,7 @@ function TaskChips({ projects, draft, values, change, choose }: TaskChipsProps) 
       <DateField
         value={planned}
         withTime={false}
-        onChange={(day) => choose({ planned: day && dateOnly(day) })}
+        onChange={(day, final) => choose({ planned: day && dateOnly(day) }, final)}
         trigger={
           <Chip icon={<Icon name="calendarCheck" size={14} />} unset={!planned}>
             {planned ? t("Planned {0}", [dayAndTime(planned, t)]) : t("Plan for a day")}

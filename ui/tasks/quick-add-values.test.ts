@@ -38,6 +38,7 @@ test("a choice beats the typed line, which beats what the dialog was opened with
     [read("Call 10:00", onHome), { title: "Call", dueDate: "2025-03-14T10:00", projectId: "move" }],
     [read("Call 10:00"), { dueDate: "2025-03-12T10:00", plannedDate: null, projectId: null, areaId: null }],
     [read("Report by midnight", { plannedDate: "2025-03-12" }), { dueDate: "2025-03-13T00:00" }],
+    [read("Report by midnight", { plannedDate: "2025-03-14" }), { dueDate: "2025-03-15T00:00" }],
     [read("Fix @web !1", onHome), { title: "Fix", priority: 1, projectId: "site", areaId: "work" }],
     [read("Fix @web", onHome, { projectId: null }), { projectId: null, relatedProjectId: "site" }],
     [read("Fix", onHome), { relatedProjectId: null }],

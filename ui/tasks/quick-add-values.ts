@@ -1,5 +1,13 @@
 import { agentOf } from "../../server/domain/agents.ts";
-import { dateOnly, hhmm, parseLocal, timeOf, toDateStr, toDateTimeStr } from "../../server/domain/dates.ts";
+import {
+  addDaysStr,
+  dateOnly,
+  hhmm,
+  parseLocal,
+  timeOf,
+  toDateStr,
+  toDateTimeStr,
+} from "../../server/domain/dates.ts";
 import type { QuickAddResult, QuickAddToken } from "../../server/domain/parse.ts";
 import { PRIORITY_LABEL } from "../../server/domain/tasks.ts";
 import type { Translator } from "../../server/domain/translate.ts";
@@ -122,8 +130,10 @@ export function valuesOf(
   const time = timeOf(read.date) ?? "";
   // Of a task planned for today, "by midnight" and "at 1am" mean the coming night, not the last one.
   const isTonight = planned === toDateStr(now) && time < "06:00";
+  // Midnight ends the planned day.
+  const typedDay = planned && time === "00:00" ? addDaysStr(planned, 1) : planned;
   const typedDate =
-    read.timeOnly && planned && !isTonight ? withTimeOfDay(planned, time) : (read.date ?? undefined);
+    read.timeOnly && typedDay && !isTonight ? withTimeOfDay(typedDay, time) : (read.date ?? undefined);
   const minutes = read.durationMin || null;
   const deviceId = agent && first(choices.deviceId, defaults.deviceId);
   const { modelSettings: model = null, modelProject = null } = choices;

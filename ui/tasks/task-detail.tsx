@@ -133,8 +133,12 @@ function usePanelFocus(taskId: number) {
   const panel = useRef<HTMLElement>(null);
   useLayoutEffect(() => {
     const element = panel.current!;
-    const opener = document.activeElement as HTMLElement | null;
-    if (opener?.matches(":is(a, button, [role='button']):focus-visible")) element.focus();
+    let opener: HTMLElement | null = null;
+    // Once the menu that it was opened from has given the focus back.
+    queueMicrotask(() => {
+      opener = document.activeElement as HTMLElement | null;
+      if (opener?.matches(":is(a, button, [role='button']):focus-visible")) element.focus();
+    });
     return () => {
       const { activeElement, body } = document;
       if (activeElement === body || element.contains(activeElement)) {

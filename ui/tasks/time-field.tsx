@@ -76,10 +76,15 @@ export function TimeField({ value, onChange, field }: TimeFieldProps) {
           setTyped(event.target.value);
           setOpen(true);
         }}
+        onFocus={(event) => event.target.select()}
+        // A click on what is selected would leave only the caret there.
+        onMouseUp={(event) => event.preventDefault()}
         onClick={() => setOpen(true)}
         onKeyDown={onKeyDown}
         onBlur={() => {
-          if (typed !== null && time !== null) onChange(time, false);
+          // What is no time stays, marked as wrong.
+          if (time === null) return setOpen(false);
+          if (typed !== null) onChange(time, false);
           forget();
         }}
       />

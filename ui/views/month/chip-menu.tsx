@@ -1,4 +1,4 @@
-import { useState } from "react";
+import { useRef, useState } from "react";
 import { dateOnly, timeOf } from "../../../server/domain/dates.ts";
 import type { Task } from "../../../server/domain/types.ts";
 import { Icon } from "../../shell/icons.tsx";
@@ -33,24 +33,31 @@ export function ChipMenu({ task, kind, anchor, actions, onClose }: MenuProps) {
   const [picking, setPicking] = useState(false);
   const [deleting, setDeleting] = useState(false);
   const present = (kind === "due" ? task.dueDate : kind === "plan" ? task.plannedDate : null) ?? "";
-  const [picked, setPicked] = useState(present);
+  /** Counts once the user goes on elsewhere, but not after Escape. */
+  const picked = useRef(present);
 
   const closing = (action: () => void) => () => {
     action();
     onClose();
   };
-  const apply = (date: string) => {
+  const apply = closing(() => {
+    const date = picked.current;
     if (date && date !== present) actions.move(task, kind, dateOnly(date), timeOf(date) ?? "");
-    onClose();
-  };
+  });
 
   return (
-    <Popover anchor={anchor} onClose={onClose} width={288}>
+    <Popover anchor={anchor} onClose={(cause) => (cause === "escape" ? onClose() : apply())} width={288}>
       <div className="flex gap-2 px-2.5 pt-1.5 pb-1 text-control text-fg">
         <span className="key leading-5">{task.key}</span>
         <span className="truncate">{task.title}</span>
       </div>
-      <PopoverItem icon={<Icon name="arrowRight" />} onClick={closing(() => actions.open(task))}>
+      <PopoverItem
+        icon={<Icon name="arrowRight" />}
+        onClick={() => {
+          apply();
+          actions.open(task);
+        }}
+      >
         {t("Open task")}
       </PopoverItem>
       {kind !== "done" && (
@@ -60,10 +67,13 @@ export function ChipMenu({ task, kind, anchor, actions, onClose }: MenuProps) {
       )}
       {picking && (
         <DatePicker
-          value={picked}
+          value={picked.current}
           withTime={kind === "due"}
-          onChange={(date, final) => (final ? apply(date) : setPicked(date))}
-          onDone={() => apply(picked)}
+          onChange={(date, final) => {
+            picked.current = date;
+            if (final) apply();
+          }}
+          onDone={apply}
         />
       )}
       {(kind === "due" || kind === "plan") && (
