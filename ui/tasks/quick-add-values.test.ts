@@ -39,6 +39,8 @@ test("a choice beats the typed line, which beats what the dialog was opened with
     [read("Call 10:00"), { dueDate: "2025-03-12T10:00", plannedDate: null, projectId: null, areaId: null }],
     [read("Report by midnight", { plannedDate: "2025-03-12" }), { dueDate: "2025-03-13T00:00" }],
     [read("Report by midnight", { plannedDate: "2025-03-14" }), { dueDate: "2025-03-15T00:00" }],
+    [read("Raport o północy", { plannedDate: "2025-03-14" }), { dueDate: "2025-03-15T00:00" }],
+    [read("Call 0:00", { plannedDate: "2025-03-14" }), { dueDate: "2025-03-14T00:00" }],
     [read("Fix @web !1", onHome), { title: "Fix", priority: 1, projectId: "site", areaId: "work" }],
     [read("Fix @web", onHome, { projectId: null }), { projectId: null, relatedProjectId: "site" }],
     [read("Fix", onHome), { relatedProjectId: null }],
@@ -90,6 +92,7 @@ test("an activity starts on its typed day and hour, else on the planned day, els
     [read("Gym", { ...planned, start: "2025-03-13T18:15" }), "2025-03-14T10:00", "2025-03-14T11:00"],
     [read("Gym 07:00", activity, { due: "2025-03-15T08:00" }), "2025-03-15T08:00", "2025-03-15T09:00"],
     [read("Gym 07:00", activity, { due: "2025-03-15" }), "2025-03-15T07:00", "2025-03-15T08:00"],
+    [read("Party midnight", activity, { due: "2025-03-15" }), "2025-03-16T00:00", "2025-03-16T01:00"],
     [read("Gym at 23:30", activity, { duration: 60 }), "2025-03-12T23:30", "2025-03-13T00:30"],
   ];
   for (const [values, start, end] of cases) expect(activityOf(values, NOW)).toMatchObject({ start, end });

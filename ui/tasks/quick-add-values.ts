@@ -130,10 +130,8 @@ export function valuesOf(
   const time = timeOf(read.date) ?? "";
   // Of a task planned for today, "by midnight" and "at 1am" mean the coming night, not the last one.
   const isTonight = planned === toDateStr(now) && time < "06:00";
-  // Midnight ends the planned day.
-  const typedDay = planned && time === "00:00" ? addDaysStr(planned, 1) : planned;
   const typedDate =
-    read.timeOnly && typedDay && !isTonight ? withTimeOfDay(typedDay, time) : (read.date ?? undefined);
+    read.timeOnly && planned && !isTonight ? typedTimeOn(planned, read) : (read.date ?? undefined);
   const minutes = read.durationMin || null;
   const deviceId = agent && first(choices.deviceId, defaults.deviceId);
   const { modelSettings: model = null, modelProject = null } = choices;
@@ -172,6 +170,15 @@ export function valuesOf(
   };
 }
 
+/** As in "by monday midnight", midnight ends the day. "0:00" begins it. */
+function typedTimeOn(day: string, { date, tokens }: QuickAddResult): string {
+  const time = timeOf(date) ?? "";
+  const isEnd =
+    time === "00:00" &&
+    tokens.some(({ kind, text }) => kind === "date" && /midnight|p[óo][łl]noc|24/i.test(text));
+  return withTimeOfDay(isEnd ? addDaysStr(day, 1) : day, time);
+}
+
 /** When an activity starts. Null is now. */
 function startOf(
   { due }: Choices,
@@ -183,7 +190,7 @@ function startOf(
 ): string | null {
   const day = first(due, typedDate, planned);
   if (!day || timeOf(day)) return day;
-  if (read.hasTime) return withTimeOfDay(day, timeOf(read.date) ?? "");
+  if (read.hasTime) return typedTimeOn(day, read);
   if (defaults.start && dateOnly(defaults.start) === day) return defaults.start;
   return withTimeOfDay(day, hhmm(Math.min(23, now.getHours() + 1) * 60));
 }
