@@ -503,6 +503,9 @@ test("a date field reads days and times, from now on", () => {
     ["2026-03-05T23:30", "in 24 days", "2026-03-29 day"],
     ["2026-10-20T00:10", "za 10 dni", "2026-10-30 day"],
     ["2026-03-28T22:00", "in 10 hours", "2026-03-29 09:00 day"],
+    ["2026-03-29T01:45", "in 30 min", "2026-03-29 03:15 day"],
+    ["2026-03-29T01:45", "za 1,5 godziny", "2026-03-29 04:15 day"],
+    ["2026-10-25T01:45", "in 2 hours", "2026-10-25 02:45 day"],
   ];
   for (const [now, typed, read] of cases) {
     const found = parseWhen(typed, new Date(now));

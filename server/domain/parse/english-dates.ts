@@ -87,6 +87,8 @@ function copyTime(from: ParsedComponents, to: ParsedComponents) {
   }
 }
 const isRelative = (parts: ParsedComponents) => parts.tags().has("result/relativeDate");
+/** In 30 min */
+const isCountedInHours = ({ start }: ParsedResult) => start.tags().has("result/relativeDateAndTime");
 
 /** A month from 31 January is the end of February. The parser counts on, to 3 March. */
 const monthEnds: Refiner = {
@@ -162,6 +164,9 @@ parser.parsers.push({
 /** Reads time zones too. */
 const zonedParser = new Chrono({ parsers: parser.parsers, refiners: withZones });
 
+/** Where summer time begins the parser skips the missing hour twice. From here it counts minutes and hours right. */
+const ORDINARY_DAY = new Date(2000, 0, 1);
+
 const PAST = /^(?:last|past)\b/i;
 /** To the parser these are some day within them. */
 const PERIOD = /^(?:this (?:week|month|quarter|year)\b|the day$)/i;
@@ -195,6 +200,7 @@ export function datesIn(text: string, now: Date, mayNameZones = false): FoundDat
   // Once for all of them: a pasted page may hold hundreds.
   const past = dates.some(({ text }) => PAST.test(text)) ? read(now, false) : [];
   const fromNow = dates.some(({ start }) => start.isCertain("hour")) ? read(now) : [];
+  const counted = dates.some(isCountedInHours) ? read(ORDINARY_DAY) : [];
   return dates
     .map((found) => {
       const { index, words } = placeOf(found, text);
@@ -204,6 +210,7 @@ export function datesIn(text: string, now: Date, mayNameZones = false): FoundDat
       const isAhead = isDay(found) && NEXT_DAY.test(words);
       const again = isPast ? past : hasHour && !isAhead ? fromNow : [];
       const { start, end } = again.find((other) => other.index === found.index) ?? found;
+      const later = isCountedInHours(found) && counted.find((other) => other.index === found.index);
       const hasDay = (["day", "weekday", "month", "year"] as const).some((part) => start.isCertain(part));
       // Find the march 2020 dataset
       const isBygone = start.isCertain("year") && start.get("year")! < now.getFullYear();
@@ -214,7 +221,9 @@ export function datesIn(text: string, now: Date, mayNameZones = false): FoundDat
       return {
         index,
         text: words,
-        at: pointOf(start),
+        at: later
+          ? new Date(now.getTime() + later.date().getTime() - ORDINARY_DAY.getTime())
+          : pointOf(start),
         hasHour,
         hasDay,
         isWeekday: isWeekday(start),
