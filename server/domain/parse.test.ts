@@ -209,6 +209,7 @@ test("the first date is taken out of the title, whatever stands around it", () =
     ["Pod koniec miesiąca rozliczenie", "rozliczenie", "2026-03-31"],
     ["Remont w przyszłym miesiącu", "Remont", "2026-04-04"],
     ["Trip a week from today", "Trip", "2026-03-11"],
+    ["Ring Gran day after tomorrow", "Ring Gran", "2026-03-06"],
     ["Trip 2 weeks from monday at 10", "Trip", "2026-03-23T10:00"],
     ["Trip 2 weeks after monday", "Trip", "2026-03-23"],
     ["Pack a day before wednesday", "Pack", "2026-03-10"],

@@ -138,8 +138,8 @@ parser.parsers.push({
   pattern: () => COUNTED,
   extract(context, match) {
     const [words, length, direction] = match;
-    // "Holiday for 2 weeks from monday" begins on Monday.
-    if (/\bfor (?:\w+ )?$/i.test(context.text.slice(0, match.index))) return null;
+    // "Holiday for 2 weeks from monday" begins on Monday, and "Gran day after tomorrow" has no "an day".
+    if (/(?:\w|\bfor (?:\w+ )?)$/i.test(context.text.slice(0, match.index))) return null;
     const start = match.index! + words.length;
     const [from] = dayParser.parse(context.text.slice(start, start + 40), context.refDate, context.option);
     if (from?.index !== 0 || from.end) return null;
