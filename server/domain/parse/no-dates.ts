@@ -2,6 +2,7 @@ import {
   ANY_DATE,
   ANY_DAY,
   ANY_MONTH,
+  BARE_TIME,
   POLISH_MONTHS,
   POLISH_WEEKDAYS,
   SMALL_WORD,
@@ -52,8 +53,8 @@ const FIGURES = [
   raw`${behind(`(?:${SOFTWARE})(?: to| do)?`)}\d[\d.]*(?![\d./-]| ${ANY_MONTH})`,
   // Faktura VAT 3/12/2026. In "pay invoice 3/12" it is the day to pay.
   raw`${behind(`(?:${PAPER})(?: vat| fv)?`)}\d+/\d[\d/]*`,
-  // Rent 1200 march 12, invoice 125/12, faktura 3/2026, 24/7, NPK 6-12-24
-  raw`(?!(?:19|20)\d\d(?!\d))\d{3,}(?:/\d+)?|(?<!/)\d+/\d{4}|24/7|\d{1,2}-\d{1,2}-\d{1,2}`,
+  // Rent 1200 march 12, but not "shift 0700-1500", invoice 125/12, faktura 3/2026, 24/7, NPK 6-12-24
+  raw`(?<!\d-)(?!(?:19|20)\d\d(?!\d)|${BARE_TIME})\d{3,}(?:/\d+)?|(?<!/)\d+/\d{4}|24/7|\d{1,2}-\d{1,2}-\d{1,2}`,
   // Meet Ana at 10 Baker Street, ul. 3 Maja 12, ul. Długa 5/7
   raw`(?<![:.])\d+ (?!${ANY_DAY})[a-z]+ (?:street|road|lane|avenue|st(?!${BEFORE_NOUN}))`,
   raw`${behind(raw`(?:ul|al|pl|(?<!\d )os)\.(?: \p{L}+){0,3}`)}\d+(?: ${ANY_MONTH}(?: \d+)?)?(?:/\d+)?`,

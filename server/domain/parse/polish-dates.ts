@@ -1,5 +1,6 @@
 import {
   anyOf,
+  BARE_TIME,
   COUNTS,
   DAY_NUMBER,
   DAY as ENGLISH_DAY,
@@ -9,6 +10,7 @@ import {
   HOUR_WORDS,
   inEnglish,
   LEADS,
+  MISSPELT_DAYS,
   ONES,
   PERIODS,
   POLISH_DAY,
@@ -128,6 +130,13 @@ const PHRASES: [polish: string, english: (phrase: string) => string][] = [
   [`(?=${HOUR_WORD})(?<=${LEAD} )${HOUR_WORD}`, clock],
   // Jutro budzik 5:15
   [raw`[1-5][:.][0-5]\d(?:(?=.*${ANY_POLISH})|(?<=${ANY_POLISH}.*))`, (time) => `0${time}`],
+  // Jutro 14 odebrać Leona: a number counts no verb.
+  [raw`(?:[7-9]|1\d|2[0-3])(?= \p{L}+[aeiouyą]ć${WORD_END})(?<=${DATE_WORD},? \d+)`, (hour) => `at ${hour}`],
+
+  // Satuday, w czwratek, 730pm, 7a-7p
+  [`(?:we? )?(?:${anyOf(MISSPELT_DAYS)})`, (phrase) => inEnglish(phrase.split(" ").at(-1), MISSPELT_DAYS)],
+  [BARE_TIME, (time) => time.replace(/(?=\d\d(?!\d))/g, ":")],
+  [raw`\d\d?(?:a-\d\d?p|p-\d\d?a)`, (hours) => hours.replace(/[ap]/gi, "$&m")],
 ];
 
 const POLISH_PHRASE = new RegExp(

@@ -192,6 +192,26 @@ export const POLISH_DAY = `(?:${anyOf(NEAR_DAYS, POLISH_WEEKDAYS)}|weekend)`;
 const NO_MONTH = raw`(?<! sie(?= \p{L}{3}))(?<! lip(?= (?:balm|gloss|stick)))`;
 export const POLISH_MONTH = `(?:${anyOf(POLISH_MONTHS, SHORT_MONTHS)})${NO_MONTH}`;
 
+/**
+ * With one letter missing, or swapped with the next: "satuday", "czwratek". Shorter ones can be words, such as "worek",
+ * and "piątke" is a five.
+ */
+const misspelt = (day: string) =>
+  [...day.slice(1, -1)]
+    .flatMap((letter, at) => {
+      const [start, next, end] = [day.slice(0, at + 1), day.charAt(at + 2), day.slice(at + 3)];
+      return [start + next + end, start + next + letter + end];
+    })
+    .filter((word) => /^(?!pi[ąa]tke)\p{L}{6,}$/u.test(word));
+export const MISSPELT_DAYS: Words = {
+  ...Object.fromEntries(
+    Object.entries({ ...POLISH_WEEKDAYS, ...NEAR_DAYS })
+      .flat()
+      .flatMap((day) => misspelt(day).map((word) => [word, inEnglish(day)])),
+  ),
+  ...wordsFor({ wednesday: "wensday", tomorrow: "tmw 2moro 2morrow", tonight: "tonite 2nite" }),
+};
+
 /** A day with these names: friday, 12 march 2026, march 12, 3/12, 12th */
 const dateWith = (day: string, month: string) =>
   `(?:${[
@@ -207,3 +227,15 @@ export const DATE = dateWith(`${DAY}s?`, MONTH);
 export const ANY_DAY = `(?:${DAY}|${POLISH_DAY})${WORD_END}`;
 export const ANY_MONTH = `(?:${MONTH}|${POLISH_MONTH})${WORD_END}`;
 export const ANY_DATE = `(?:${dateWith(ANY_DAY, ANY_MONTH)}|${ANY_MONTH})`;
+
+const BEHIND_DAY = raw`(?<=(?<!\p{L})(?:${DAY}|${POLISH_DAY}) )`;
+const FOUR_FIGURES = raw`(?:[01]\d|2[0-3])[0-5][05]`;
+/** Hours without a colon. */
+export const BARE_TIME = `(?=\\d)(?:${[
+  // 730pm
+  raw`(?:0?[1-9]|1[0-2])[0-5]\d[ap]m`,
+  // 0700-1500, 2200-0600, saturday 1000-1400
+  raw`(?:(?=0|\d{4}-0)|${BEHIND_DAY})${FOUR_FIGURES}-${FOUR_FIGURES}(?![\d-]| zł)`,
+  // Friday 1930, jutro 0800. Other round numbers are rather amounts: "pay Tom friday 1200".
+  raw`${BEHIND_DAY}(?:0\d00|(?:0\d|[7-9]|1\d|2[0-3])(?:15|30|45))(?![\d-]| \d)`,
+].join("|")})`;
