@@ -254,3 +254,14 @@ export async function answersInput(page: Page) {
     return asked || !document.querySelector(".frame");
   });
 }
+
+/** Whether a tab that its user has touched asks before it closes. Then it stays. */
+export const asksToClose = (page: Page) =>
+  new Promise<boolean>((answer) => {
+    page.once("dialog", async (question) => {
+      await question.dismiss();
+      answer(question.type() === "beforeunload");
+    });
+    page.once("close", () => answer(false));
+    page.close({ runBeforeUnload: true });
+  });

@@ -2,7 +2,7 @@ import type { Page, Route } from "playwright-core";
 import { afterAll, beforeAll, beforeEach, expect, test } from "vitest";
 import { type Cloud, startCloud } from "../tools/cloud/server.ts";
 import { codeOf } from "../tools/cloud/sign-in/codes.ts";
-import { type App, answersInput, startApp } from "./app.ts";
+import { type App, answersInput, asksToClose, startApp } from "./app.ts";
 import { reach } from "./signed-in.ts";
 
 const PASSWORD = "a lake, a lamp, a ladder";
@@ -166,6 +166,7 @@ test("what is being typed waits for its own plan, also where another has a task 
   await page.unroute("**/api/state");
   await page.keyboard.press("c");
   await page.keyboard.type("Half a task");
+  expect(await asksToClose(page)).toBe(true);
 
   await leave(other);
   await follow(page);
@@ -173,8 +174,9 @@ test("what is being typed waits for its own plan, also where another has a task 
   await button(page, "Continue without an account").click();
   await page.waitForURL("/today");
   expect(await page.getByRole("dialog").count()).toBe(0);
+  await app.actions.updateTaskAction(1, { description: "By an agent" });
   await goTo(page, "/inbox?task=INB-1");
-  await expect.poll(() => page.getByLabel("Description").textContent()).toBe("Half a thought");
+  await expect.poll(() => page.getByLabel("Description").textContent()).toBe("Half a thoughtBy an agent");
   await expect.poll(async () => (await app.request("/inbox?task=INB-1")).text()).toContain("Half a thought");
 
   await page.getByRole("link", { name: "Sign in" }).click();

@@ -4,7 +4,7 @@ import { beforeAll, expect, test } from "vitest";
 import type { Task } from "../server/domain/types.ts";
 import type { TaskInput } from "../server/store/contract.ts";
 import { Connection } from "../server/store/local/sqlite.ts";
-import { type App, startApp } from "./app.ts";
+import { type App, answersInput, asksToClose, startApp } from "./app.ts";
 
 let app: App;
 let count = 0;
@@ -24,6 +24,9 @@ const field = (page: Page, name: string) => page.getByRole("group", { name }).ge
 const press = async (page: Page, ...keys: string[]) => {
   for (const key of keys) await page.keyboard.press(key);
 };
+
+const stored = async (id: number): Promise<Task> =>
+  (await (await app.request(`/api/tasks/${id}/work`)).json()).task;
 
 /** Has the page look at once for what changed elsewhere. */
 const poll = (page: Page) => page.evaluate(() => window.dispatchEvent(new Event("tavrenly:poll-state")));
@@ -251,15 +254,65 @@ test("words that couldn't be sent are saved once the server answers, and no tab 
   await page.keyboard.type(" the contract");
   await page.getByRole("button", { name: "Close details" }).click();
   await page.getByRole("status").waitFor();
-  const asked = page.waitForEvent("dialog");
-  await page.close({ runBeforeUnload: true });
-  const question = await asked;
-  await question.dismiss();
-  expect(question.type()).toBe("beforeunload");
+  expect(await asksToClose(page)).toBe(true);
   await page.unroute(calls);
   await poll(page);
-  const stored = async () => (await (await app.request(`/api/tasks/${id}/work`)).json()).task.title;
-  await expect.poll(stored).toBe("Read the contract");
+  await expect.poll(async () => (await stored(id)).title).toBe("Read the contract");
+});
+
+test("what was being written when the planner was updated waits in its tab and joins what others wrote since", async () => {
+  const { id } = await add({ title: "Write the offer", description: "Price" });
+  const page = await app.open("/inbox");
+  const open = () => row(page, "Write the offer").locator(".title").click();
+  await page.evaluate(() => {
+    const { fetch } = window;
+    window.fetch = (address, options) => {
+      const isAction = String(address).startsWith("/api/actions/");
+      const build = { "x-tavrenly-build": "earlier" };
+      return fetch(address, isAction ? { ...options, headers: { ...options?.headers, ...build } } : options);
+    };
+  });
+  await open();
+  await page.getByLabel("Description").click();
+  await press(page, "Control+End");
+  await page.keyboard.type(" and date");
+  const loaded = page.waitForEvent("load");
+  await page.getByLabel("Title").click();
+  await loaded;
+  await answersInput(page);
+  await app.actions.updateTaskAction(id, { description: "Price: 300\nFor Anna" });
+  await page.getByRole("heading", { name: "Inbox" }).click();
+  expect(await asksToClose(page)).toBe(true);
+  await open();
+  await expect.poll(async () => (await stored(id)).description).toBe("Price and date\nFor Anna");
+});
+
+test("words that were saved as their page went stay out once somebody has taken them out, and hold no tab", async () => {
+  const { id, link } = await add({ title: "Pack", description: "Socks" });
+  const page = await app.open(link);
+  const leaveWith = async (typed: string) => {
+    await page.getByLabel("Description").click();
+    await press(page, "Control+End");
+    await page.keyboard.type(typed);
+    await page.goto("/upcoming");
+    await expect.poll(async () => (await stored(id)).description).toBe(`Socks${typed}`);
+  };
+  await page.route("**/api/state", (route) => route.abort());
+  await leaveWith(" and shirts");
+  await app.actions.updateTaskAction(id, { description: "Socks" });
+  await page.goto(link);
+  await page.getByLabel("Title").click();
+  await page.keyboard.type(" for May");
+  await press(page, "Enter");
+  await row(page, "Pack for May").waitFor();
+  await expect.poll(async () => (await stored(id)).title).toBe("Pack for May");
+  expect((await stored(id)).description).toBe("Socks");
+
+  await page.unroute("**/api/state");
+  await leaveWith(" and maps");
+  await poll(page);
+  await page.getByRole("heading", { name: "Upcoming" }).click();
+  expect(await asksToClose(page)).toBe(false);
 });
 
 test("a double click takes one sub-task away, not the next one too", async () => {

@@ -16,8 +16,8 @@ export const actions = new Proxy({} as Caller, {
     (_, name: keyof Actions) =>
     (...given: unknown[]) => {
       // By the time that it is its turn, the page may show another one.
-      const of = plan;
-      const send = () => call(name, given, of);
+      const [of, by] = [plan, receipt];
+      const send = () => call(name, given, of, by);
       const turn = TURNS[name];
       if (turn === "at once") return send();
       return turn === "after all" ? afterAll(send) : inTurn(turn ?? recordOf(name, given[0]), send);
@@ -106,6 +106,21 @@ export function showPlan(shown = ""): void {
   plan = shown;
 }
 
+let receipt: string | undefined;
+
+/**
+ * Names the cookie that the browser gets once the call made in `send` is done, also when the page is gone by then. A call
+ * whose cookie it has isn't done again.
+ */
+export function withReceipt<Answer>(name: string, send: () => Answer): Answer {
+  receipt = name;
+  try {
+    return send();
+  } finally {
+    receipt = undefined;
+  }
+}
+
 let refreshes = 0;
 
 /** How many answers so far asked for a refresh. The runner compares, so an operation may answer what it likes. */
@@ -129,7 +144,7 @@ export const hadNoAnswer = (failure: unknown) => failure instanceof NoAnswer;
 
 class NoAnswer extends Error {}
 
-async function call(name: string, given: unknown[], of: string): Promise<unknown> {
+async function call(name: string, given: unknown[], of: string, by = ""): Promise<unknown> {
   const body = JSON.stringify(given);
   const response = await fetch(`/api/actions/${name}`, {
     method: "POST",
@@ -137,6 +152,7 @@ async function call(name: string, given: unknown[], of: string): Promise<unknown
       "Content-Type": "application/json",
       "x-tavrenly-build": process.env.TAVRENLY_BUILD ?? "",
       "x-tavrenly-plan": of,
+      "x-tavrenly-receipt": by,
     },
     body,
     keepalive: body.length < SENT_AFTER_THE_PAGE,

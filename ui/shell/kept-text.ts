@@ -1,9 +1,10 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useState, useSyncExternalStore } from "react";
 import { withChanges } from "../../server/domain/text-changes.ts";
 import type { ActionResult } from "../../server/domain/types.ts";
-import { hadNoAnswer } from "../actions.ts";
+import { hadNoAnswer, withReceipt } from "../actions.ts";
 import { type useAction, useOptimisticValue } from "./action.ts";
 import { desktop } from "./bridge.ts";
+import { navigation } from "./history.ts";
 
 /* What the user typed stays until the server has it, whatever the page reads, closes or loads again meanwhile. */
 
@@ -15,6 +16,8 @@ type Typed = {
   from?: string;
   /** On its way to the server, in place of this stored text. */
   replaces?: string;
+  /** The cookie that the browser has once the server took it. */
+  receipt?: string;
   /** A setting that couldn't be saved. */
   hasFailed?: true;
 };
@@ -36,6 +39,9 @@ const unsaved = new Map<string, Typed>();
  */
 let owner: string | undefined;
 
+/** The server refused it, or the last page was gone before it heard. */
+const untaken = new WeakSet<Typed>();
+
 /** The window loads anew for another owner. Until it has, its fields show that one's texts. */
 let isOver = false;
 
@@ -47,7 +53,10 @@ export function keepTextsOf(shown: string): boolean {
   if (typeof window === "undefined") return true;
   if (owner === undefined) {
     owner = shown;
-    for (const [name, typed] of ofLastPage()) unsaved.set(name, typed);
+    for (const [name, typed] of leftAt(keyOf(KEY))) {
+      unsaved.set(name, typed);
+      if (isToSave(typed)) untaken.add(typed);
+    }
   }
   isOver ||= owner !== shown;
   return !isOver;
@@ -55,13 +64,18 @@ export function keepTextsOf(shown: string): boolean {
 
 const watchers = new Set<() => void>();
 
-function ofLastPage(): [string, Typed][] {
+function leftAt(key: string): [string, Typed][] {
   try {
-    return JSON.parse(storage().getItem(keyOf(KEY)) ?? "[]");
+    return JSON.parse(storage().getItem(key) ?? "[]");
   } catch {
     return [];
   }
 }
+
+const hasArrived = ({ receipt }: Typed) => receipt !== undefined && document.cookie.includes(receipt);
+
+/** Other texts wait for their user to send them. */
+const isToSave = (typed: Typed) => (typed.from ?? typed.replaces) !== undefined && !hasArrived(typed);
 
 function keep(name: string, typed: Typed | null) {
   if (isOver) return;
@@ -78,7 +92,9 @@ function keep(name: string, typed: Typed | null) {
 
 /** After a failure, unless the user has typed something else since. */
 function giveBack(name: string, typed: Typed) {
-  if ((unsaved.get(name)?.text ?? typed.text) === typed.text) keep(name, typed);
+  if ((unsaved.get(name)?.text ?? typed.text) !== typed.text) return;
+  untaken.add(typed);
+  keep(name, typed);
 }
 
 function watch(watcher: () => void) {
@@ -120,17 +136,42 @@ export function noteSilence(): void {
   isAway = true;
 }
 
-/** A browser's tab takes with it what it keeps: it asks before words are lost that no server takes now. */
-function askFirst(event: BeforeUnloadEvent): void {
-  const isWritten = [...unsaved.values()].some(({ text }) => text.trim());
-  if (isWritten && (isAway || failed.size > 0) && !desktop()) event.preventDefault();
+/** Whether the tab is about to show another page. It keeps all this for the next one. */
+let goesOn = false;
+
+function goOn(): void {
+  goesOn = true;
+  setTimeout(() => {
+    goesOn = false;
+  });
 }
 
-globalThis.addEventListener?.("beforeunload", askFirst);
+/** Somebody's sign-in may have ended while they were writing. */
+const ofOthers = () =>
+  Object.keys(sessionStorage)
+    .filter((key) => key.startsWith(KEY) && key !== keyOf(KEY))
+    .flatMap((key) => leftAt(key).map(([, typed]) => typed));
+
+/** A browser's tab takes with it what it keeps: it asks before words are lost that the server hasn't taken. */
+function askFirst(event: BeforeUnloadEvent): void {
+  if (desktop() || goesOn) return;
+  const isSilent = isAway || failed.size > 0;
+  const own = [...unsaved.values()].filter((typed) => isSilent || untaken.has(typed));
+  const texts = [...own, ...ofOthers().filter(isToSave)];
+  if (texts.some(({ text }) => text.trim())) event.preventDefault();
+}
+
+if (globalThis.window) {
+  window.addEventListener("beforeunload", askFirst);
+  navigation()?.addEventListener("navigate", goOn);
+}
+
+const newReceipt = () => `tn_saved_${Math.random().toString(36).slice(2)}`;
 
 /** For whoever learns that the server answers. */
 export function saveFailedTexts(): void {
   isAway = false;
+  for (const [name, typed] of unsaved) if (hasArrived(typed)) keep(name, null);
   const tries = [...failed.values()];
   failed.clear();
   for (const save of tries) save();
@@ -211,12 +252,12 @@ export function useDraft(
   const typed = useTyped(name);
   const [shown, show] = useOptimisticValue(stored);
 
-  function send(text: string) {
+  function send(text: string, receipt = newReceipt()) {
     if (text === shown) return keep(name, null);
     run(async () => {
-      const saving = save(text, unsaved.get(name)?.from ?? stored);
+      const saving = withReceipt(receipt, () => save(text, unsaved.get(name)?.from ?? stored));
       if (!saving) return keep(name, null);
-      const sent = { text, replaces: stored };
+      const sent = { text, replaces: stored, receipt };
       keep(name, sent);
       show(text);
       // What was refused would be refused again.
@@ -226,6 +267,8 @@ export function useDraft(
         else if (unsaved.get(name) === sent) keep(name, { text, hasFailed: true });
       });
       if (unsaved.get(name) === sent) keep(name, null);
+      // biome-ignore lint/suspicious/noDocumentCookie: every browser has it
+      document.cookie = `${receipt}=; path=/; max-age=0`;
       return answer;
     });
   }
@@ -249,13 +292,10 @@ export function useDraft(
   const appear = useEffectEvent(() => {
     const typed = unsaved.get(name);
     if (!typed) return;
-    // The last page sent it as it went, and nobody heard whether it arrived. Others may have written since.
-    const { text, replaces = stored } = typed;
-    const joined = withChanges(text, replaces, stored);
-    const lines = joined.split("\n");
-    const isNew = replaces === stored || stored.split("\n").every((line) => lines.includes(line));
-    if (isNew) send(joined);
-    else keep(name, null);
+    // The last page may have sent it as it went. Then the server takes it only if it hasn't arrived: by now, others may
+    // have changed it or taken it out again.
+    const { text, replaces = stored, receipt } = typed;
+    send(withChanges(text, replaces, stored), receipt);
   });
   // A task can vanish from its page, and the page from its window, while somebody writes.
   const vanish = useEffectEvent(() => {

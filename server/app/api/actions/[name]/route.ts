@@ -2,12 +2,17 @@ import { computerAccessProblem } from "../../../../account/connection.ts";
 import { isNotSignedIn } from "../../../../account/not-signed-in.ts";
 import { isSilence } from "../../../../account/silence.ts";
 import { errorText } from "../../../../device/failures.ts";
+import type { ActionResult } from "../../../../domain/types.ts";
 import { PLAN_REPLACED } from "../../../../store/outdated.ts";
 import { planInWindow } from "../../../../store/whole-plan/plan-in-use.ts";
-import { guardAction, refuse, requireDesktopWindow } from "../../../actions/guard.ts";
+import { guardAction, refreshAndAnswer, refuse, requireDesktopWindow } from "../../../actions/guard.ts";
 import { CONTROLS_COMPUTERS, NEEDS_NO_SIGN_IN, plannerActions } from "../../../actions/index.ts";
 
 type Action = (...given: unknown[]) => Promise<unknown>;
+
+/** By this cookie the browser knows what was done for a page that is gone. The desktop app may stay closed for days. */
+const RECEIPT = /^tn_saved_\w+$/;
+const WEEK = 7 * 24 * 60 * 60;
 
 const fail = (status: number, error: string) => Response.json({ error }, { status });
 
@@ -43,7 +48,13 @@ export async function POST(request: Request, { params }: { params: Promise<{ nam
     }
     const access = CONTROLS_COMPUTERS.has(name) && (await computerAccessProblem());
     if (access) return Response.json(refuse(access));
-    return Response.json((await action(...given)) ?? null);
+
+    const receipt = RECEIPT.exec(request.headers.get("x-tavrenly-receipt") ?? "")?.[0];
+    if (receipt && request.headers.get("cookie")?.includes(receipt)) return Response.json(refreshAndAnswer());
+    const answer = (await action(...given)) ?? null;
+    const isDone = receipt && (answer as Partial<ActionResult> | null)?.ok;
+    const cookie = `${receipt}=1; Path=/; Max-Age=${WEEK}; SameSite=Strict`;
+    return Response.json(answer, isDone ? { headers: { "Set-Cookie": cookie } } : {});
   } catch (failure) {
     const why = errorText(failure);
     // The page sends again what the account didn't refuse.
