@@ -64,6 +64,19 @@ test("a line typed after C becomes a task", async () => {
   expect(await page.getByRole("dialog").count()).toBe(0);
 });
 
+test("a press beside a task that is being written doesn't throw its description away", async () => {
+  const page = await app.open("/today");
+  await page.keyboard.press("c");
+  await page.keyboard.type("Call the bank");
+  await page.getByLabel("Description").click();
+  await page.keyboard.type("Ask for ");
+  await page.mouse.click(20, 600);
+  await page.keyboard.type("Anna");
+  expect(await page.getByLabel("Description").textContent()).toBe("Ask for Anna");
+  await page.keyboard.press("Escape");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+});
+
 test("what couldn't be created comes back with everything typed", async () => {
   const page = await app.open("/today");
   const line = title(page);

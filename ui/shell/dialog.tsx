@@ -23,6 +23,8 @@ type DialogProps = {
   layer?: number;
   width: number;
   className?: string;
+  /** A press beside it doesn't close it: what was written in it would be gone. */
+  staysOpen?: boolean;
   /** Hears the keys of everything in it. */
   onKeyDown?: KeyboardEventHandler<HTMLElement>;
   children: ReactNode;
@@ -39,6 +41,7 @@ export function Dialog({
   layer = LAYER.dialog,
   width,
   className,
+  staysOpen,
   onKeyDown,
   children,
 }: DialogProps) {
@@ -51,7 +54,7 @@ export function Dialog({
     if (event.target === scrim.current) pressedBy.current = (event as PointerEvent).pointerType;
   });
   /** The first press of a double click may have closed a menu over the box: that is enough. */
-  const isMeant = (event: MouseEvent) => event.target === scrim.current && event.detail < 2;
+  const isMeant = (event: MouseEvent) => !staysOpen && event.target === scrim.current && event.detail < 2;
   const scrimEvents = {
     ...CONTAINED,
     onMouseDown(event: MouseEvent) {

@@ -32,11 +32,12 @@ type EntryDialogProps = AreaMenuProps & {
   /** Also by key: Enter in the title, with Ctrl everywhere in the dialog. */
   onFinish: () => void;
   onClose: () => void;
+  staysOpen?: boolean;
 };
 
 /** Where a task or an activity is written. Its title is the one input in it. */
 export function EntryDialog(props: EntryDialogProps) {
-  const { label, width, finish, onFinish, onClose } = props;
+  const { label, width, finish, onFinish, onClose, staysOpen } = props;
   const t = useTranslation();
 
   function onKeyDown(event: KeyboardEvent<HTMLElement>) {
@@ -53,7 +54,7 @@ export function EntryDialog(props: EntryDialogProps) {
   }
 
   return (
-    <Dialog label={label} width={width} onClose={onClose} onKeyDown={onKeyDown}>
+    <Dialog {...{ label, width, onClose, staysOpen, onKeyDown }}>
       <div className="dialog-head">
         <AreaMenu {...props} />
         {/* On a phone the tools need its room, and say the same. */}

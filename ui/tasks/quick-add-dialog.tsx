@@ -104,6 +104,7 @@ export function QuickAddDialog(props: QuickAddDialogProps) {
       finish={{ label: mode === "task" ? t("Create task") : t("Add to calendar"), disabled: props.creating }}
       onFinish={create}
       onClose={onClose}
+      staysOpen={draft.description.trim() !== ""}
     >
       <TitleLine
         field={line}
