@@ -224,7 +224,7 @@ export function Menu<Value extends string>({
     [align],
   );
   return (
-    <span ref={wrapper} className={cx("inline-flex max-w-full", className)}>
+    <span ref={wrapper} className={cx("inline-flex", className)}>
       {cloneElement(trigger, {
         "aria-haspopup": "menu",
         "aria-expanded": open,
