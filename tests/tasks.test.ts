@@ -1,5 +1,5 @@
 import { join } from "node:path";
-import type { Page } from "playwright-core";
+import type { Dialog, Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import type { Task } from "../server/domain/types.ts";
 import type { TaskInput } from "../server/store/contract.ts";
@@ -83,6 +83,7 @@ test("words that couldn't be saved are still there when their task is opened aga
   await page.getByRole("button", { name: "Close details" }).click();
   await page.getByRole("status").waitFor();
   await poll(page);
+  expect(await asksToClose(page)).toBe(true);
 
   await row(page, "Call the bank").locator(".title").click();
   expect(await description.textContent()).toBe("Ask for Anna");
@@ -276,10 +277,14 @@ test("what was being written when the planner was updated waits in its tab and j
   await page.getByLabel("Description").click();
   await press(page, "Control+End");
   await page.keyboard.type(" and date");
+  // The next page has it: this one goes unasked.
+  const stay = (question: Dialog) => question.dismiss();
+  page.on("dialog", stay);
   const loaded = page.waitForEvent("load");
   await page.getByLabel("Title").click();
   await loaded;
   await answersInput(page);
+  page.off("dialog", stay);
   await app.actions.updateTaskAction(id, { description: "Price: 300\nFor Anna" });
   await page.getByRole("heading", { name: "Inbox" }).click();
   expect(await asksToClose(page)).toBe(true);
@@ -312,7 +317,7 @@ test("words that were saved as their page went stay out once somebody has taken 
   await leaveWith(" and maps");
   await poll(page);
   await page.getByRole("heading", { name: "Upcoming" }).click();
-  expect(await asksToClose(page)).toBe(false);
+  await expect.poll(() => asksToClose(page)).toBe(false);
 });
 
 test("a double click takes one sub-task away, not the next one too", async () => {
