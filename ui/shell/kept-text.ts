@@ -72,7 +72,17 @@ function leftAt(key: string): [string, Typed][] {
   }
 }
 
+const newReceipt = () => `tn_saved_${Math.random().toString(36).slice(2)}`;
+
 const hasArrived = ({ receipt }: Typed) => receipt !== undefined && document.cookie.includes(receipt);
+
+/** Every request carries what the browser remembers. */
+function forget(receipt: string) {
+  // What is kept for its owner goes by it.
+  if (isOver) return;
+  // biome-ignore lint/suspicious/noDocumentCookie: every browser has it
+  document.cookie = `${receipt}=; path=/; max-age=0`;
+}
 
 /** Other texts wait for their user to send them. */
 const isToSave = (typed: Typed) => (typed.from ?? typed.replaces) !== undefined && !hasArrived(typed);
@@ -166,12 +176,14 @@ if (globalThis.window) {
   navigation()?.addEventListener("navigate", goOn);
 }
 
-const newReceipt = () => `tn_saved_${Math.random().toString(36).slice(2)}`;
-
 /** For whoever learns that the server answers. */
 export function saveFailedTexts(): void {
   isAway = false;
-  for (const [name, typed] of unsaved) if (hasArrived(typed)) keep(name, null);
+  for (const [name, typed] of unsaved) {
+    if (!hasArrived(typed)) continue;
+    keep(name, null);
+    forget(typed.receipt!);
+  }
   const tries = [...failed.values()];
   failed.clear();
   for (const save of tries) save();
@@ -253,7 +265,10 @@ export function useDraft(
   const [shown, show] = useOptimisticValue(stored);
 
   function send(text: string, receipt = newReceipt()) {
-    if (text === shown) return keep(name, null);
+    if (text === shown) {
+      forget(receipt);
+      return keep(name, null);
+    }
     run(async () => {
       const saving = withReceipt(receipt, () => save(text, unsaved.get(name)?.from ?? stored));
       if (!saving) return keep(name, null);
@@ -267,8 +282,7 @@ export function useDraft(
         else if (unsaved.get(name) === sent) keep(name, { text, hasFailed: true });
       });
       if (unsaved.get(name) === sent) keep(name, null);
-      // biome-ignore lint/suspicious/noDocumentCookie: every browser has it
-      document.cookie = `${receipt}=; path=/; max-age=0`;
+      forget(receipt);
       return answer;
     });
   }
