@@ -26,11 +26,12 @@ export type TaskChange = TaskPatch | ((now: Task) => TaskPatch);
  * that was done without its next one would never come back. It may be marked as done on two computers at once: only who
  * finds it open makes the next one. `subtasks` are changes to theirs.
  */
-export const saveTasks = (
+export function saveTasks(
   changes: ReadonlyMap<number, TaskChange>,
   subtasks: readonly Write[] = [],
-): Promise<{ done: number[]; canceled: number[]; next: Task[] }> =>
-  untilCurrent(async () => {
+): Promise<{ done: number[]; canceled: number[]; next: Task[] }> {
+  const found = new Map<number, Task["status"]>();
+  return untilCurrent(async () => {
     const done: number[] = [];
     const canceled: number[] = [];
     const next: TaskInput[] = [];
@@ -41,16 +42,20 @@ export const saveTasks = (
     for (const task of tasks) {
       const change = changes.get(task.id)!;
       const wanted = typeof change === "function" ? change(task) : change;
-      const wasDone = task.status === "done" && wanted.status === "done";
+      if (!found.has(task.id)) found.set(task.id, task.status);
       // Done once more, a task of last week would count as today's work.
-      const patch = wasDone ? { ...wanted, status: undefined } : wanted;
+      const wasDone = task.status === "done" && wanted.status === "done";
+      // Its agent was quicker: nobody has seen that work yet.
+      const isNewlyBack = task.status === "review" && found.get(task.id) !== "review";
+      const patch = wasDone || isNewlyBack ? { ...wanted, status: undefined } : wanted;
       const isFinished = patch.status === "done";
       if (isFinished) done.push(task.id);
       if (patch.status === "canceled") canceled.push(task.id);
       const after = isFinished && nextOccurrence({ ...task, ...given(patch) }, subtasks);
       if (after) next.push(after);
       const seen = {
-        ...(after && { status: task.status, repeat: task.repeat }),
+        ...(patch.status && { status: task.status }),
+        ...(after && { repeat: task.repeat }),
         ...(typeof change === "function" && seenOf(task, patch)),
       };
       writes.push(["updateTask", task.id, after ? { ...patch, repeat: null } : patch, seen]);
@@ -59,6 +64,7 @@ export const saveTasks = (
     const answers = await together(...writes, ...subtasks, ...created);
     return { done, canceled, next: answers.slice(writes.length + subtasks.length) as Task[] };
   });
+}
 
 /** What a person and an agent may both be adding to. */
 const SHARED_FIELDS = ["description", "labels", "doneWhen", "dueDate"] as const;

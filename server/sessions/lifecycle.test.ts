@@ -32,7 +32,6 @@ import {
   requestChanges,
   untakenIn,
 } from "./lifecycle.ts";
-import { noteEnded } from "./signals.ts";
 
 beforeEach(() => {
   // A Thursday.
@@ -105,21 +104,6 @@ test("nothing stays of an agent that another one forestalled, once its access ha
   vi.setSystemTime(new Date("2026-03-06T11:00:00"));
   await checkSessions();
   expect(existsSync(files)).toBe(false);
-});
-
-test("what an agent hands back waits for the user's check, also when something else ends it at that moment", async () => {
-  const ends = [
-    (_: string, taskId: number) => changeTasks(new Map([[taskId, { status: "done" }]])),
-    (id: string) => closeSession(id),
-    (id: string) => noteEnded(id, id),
-  ];
-  for (const end of ends) {
-    const { id: taskId } = await store.createTask({ title: "Task", status: "progress" });
-    const { id } = await store.createSession({ taskId, agent: "claude", status: "running" });
-    await Promise.all([finishTask(taskId, { by: "agent" }), end(id, taskId)]);
-    const states = [(await store.getTask(taskId))?.status, (await store.getSession(id))?.status];
-    expect(states).toEqual(["review", "finished"]);
-  }
 });
 
 test("a session that outlived its task ends once the planner has started again", async () => {

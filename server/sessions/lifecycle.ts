@@ -168,37 +168,40 @@ async function afterTaskDone(taskId: number): Promise<void> {
 const hasAccess = (id: string) =>
   Object.values(deviceConfig().sessionTokens).some(({ sessionId }) => sessionId === id);
 
-/** When the task is done, or canceled. */
-async function endSessions(taskId: number, isCanceled = false, endOf: EndOf = nowStamp): Promise<void> {
-  const sessions = await store.listSessions({ taskId });
-  const checked = sessions.filter(({ status }) => status === "finished");
-  const live = sessions.filter(isLiveSession);
-  const heard = sessions.filter((session) => isLiveSession(session) || hasAccess(session.id));
-  const events = await store.sessionEventsFor(heard.map(({ id }) => id));
-  const goOn = heard.filter((session) => {
-    const told = events[session.id] ?? [];
-    // An agent loses its access as it hands its work back: where it still has it, another one did that.
-    const wasForestalled = wasHandedBack(told) && hasAccess(session.id);
-    return wasForestalled || (isLiveSession(session) && isInOwnTerminal(session, told));
+/** When the task is done, or canceled. An agent may just have handed it back: then it waits for its user again. */
+const endSessions = (taskId: number, isCanceled = false, endOf: EndOf = nowStamp): Promise<void> =>
+  untilCurrent(async () => {
+    const task = await store.getTask(taskId);
+    if (!task || isOpenTask(task)) return;
+    const sessions = await store.listSessions({ taskId });
+    const checked = sessions.filter(({ status }) => status === "finished");
+    const live = sessions.filter(isLiveSession);
+    const heard = sessions.filter((session) => isLiveSession(session) || hasAccess(session.id));
+    const events = await store.sessionEventsFor(heard.map(({ id }) => id));
+    const goOn = heard.filter((session) => {
+      const told = events[session.id] ?? [];
+      // An agent loses its access as it hands its work back: where it still has it, another one did that.
+      const wasForestalled = wasHandedBack(told) && hasAccess(session.id);
+      return wasForestalled || (isLiveSession(session) && isInOwnTerminal(session, told));
+    });
+    // Nothing tells of their end, so they would go on for ever.
+    const alone = live.filter((session) => !goOn.includes(session));
+    if (isCanceled) for (const { id } of alone) await closeSession(id, TASK_CANCELED, endOf);
+    const why = isCanceled ? TASK_CANCELED : "You marked it done";
+    const ended = isCanceled ? checked : [...checked, ...alone];
+    const ends = await Promise.all(ended.map((session) => session.finishedAt ?? endOf(session)));
+    await together(
+      ...ended.map(({ id }) => ["addSessionEvent", id, "done", why] as const),
+      ...ended.map(
+        ({ id, status }, at) =>
+          ["updateSession", id, { status: "done", finishedAt: ends[at] }, { status }] as const,
+      ),
+    );
+    for (const { id } of ended) await withdrawAsks(id);
+    // Others had ended before without a hand-back.
+    const over = sessions.filter((session) => !goOn.includes(session));
+    if (MODE === "desktop") cutOffSessions(over.map(({ id }) => id));
   });
-  // Nothing tells of their end, so they would go on for ever.
-  const alone = live.filter((session) => !goOn.includes(session));
-  if (isCanceled) for (const { id } of alone) await closeSession(id, TASK_CANCELED, endOf);
-  const why = isCanceled ? TASK_CANCELED : "You marked it done";
-  const ended = isCanceled ? checked : [...checked, ...alone];
-  const ends = await Promise.all(ended.map((session) => session.finishedAt ?? endOf(session)));
-  // An agent may just have handed it back: then its work waits for the user again.
-  const task = await store.getTask(taskId);
-  if (!task || isOpenTask(task)) return;
-  await together(
-    ...ended.map(({ id }) => ["addSessionEvent", id, "done", why] as const),
-    ...ended.map(({ id }, at) => ["updateSession", id, { status: "done", finishedAt: ends[at] }] as const),
-  );
-  for (const { id } of ended) await withdrawAsks(id);
-  // Others had ended before without a hand-back.
-  const over = sessions.filter((session) => !goOn.includes(session));
-  if (MODE === "desktop") cutOffSessions(over.map(({ id }) => id));
-}
 
 const lookedThrough = processWide("plans-looked-through", () => new Set<string>());
 
