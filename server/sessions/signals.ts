@@ -2,8 +2,7 @@ import { toolAhead } from "../agents/conversations.ts";
 import { issueEvent, sessionIssue } from "../agents/issues.ts";
 import { deviceConfig, updateDevice } from "../device/config.ts";
 import { isUuid } from "../device/random-id.ts";
-import { forgetSessionFiles } from "../device/session-files.ts";
-import { revokeSessionTokens } from "../device/tokens.ts";
+import { cutOffSessions } from "../device/tokens.ts";
 import { AGENT_LABEL } from "../domain/agents.ts";
 import { attentionOf, checkedIn, permissionThereText } from "../domain/attention.ts";
 import { momentOf, nowStamp } from "../domain/dates.ts";
@@ -319,9 +318,7 @@ export const noteEnded = (sessionId: string, hookedId: string, endedAt = nowStam
           ["addSessionEvent", sessionId, "ended", `${AGENT_LABEL[session.agent]} ended its session`],
         );
       }
-      revokeSessionTokens([sessionId]);
-      // Its files are only kept for work that goes on: they can hold keys of the user's.
-      if (isBack) forgetSessionFiles([sessionId]);
+      cutOffSessions([sessionId]);
       // Nobody waits for the answers any more, and the session may be resumed.
       await withdrawAsks(sessionId);
     }),

@@ -135,8 +135,9 @@ test("a session ends with its agent's program, once, and not when the conversati
   expect((await store.getSession(id))?.status).toBe("starting");
   const expiresAt = new Date(Date.now() + 60_000).toISOString();
   const ask = await store.createAsk({ sessionId: id, kind: "question", text: "Which?", expiresAt });
+  const files = sessionFolder(id);
   await Promise.all([call(ended, "", { reason: "prompt_input_exit" }), call(ended, "")]);
-  expect(Object.values(deviceConfig().sessionTokens)).toEqual([]);
+  expect([existsSync(files), deviceConfig().sessionTokens]).toEqual([false, {}]);
   expect((await store.getAsk(ask.id))?.status).toBe("withdrawn");
   expect(await store.getSession(id)).toMatchObject({ status: "closed", endedAt: expect.any(String) });
   expect(await events()).toEqual([["ended", "Claude Code ended its session"]]);
