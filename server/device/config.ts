@@ -10,7 +10,14 @@ import { dataDir } from "./data-dir.ts";
 import { holdsAny, safeStat } from "./folders.ts";
 import { readSecureJson, writeSecureJson } from "./protected-files.ts";
 
-export type SessionToken = { sessionId: string; taskId: number; issuedAt: string; expires: number };
+export type SessionToken = {
+  sessionId: string;
+  taskId: number;
+  /** How the task had ended already when the agent was started on it. */
+  taskEnding?: string;
+  issuedAt: string;
+  expires: number;
+};
 
 type Folders = Record<string, string>;
 

@@ -12,7 +12,7 @@ import { forgetSessionFiles } from "./session-files.ts";
 
 /** Who presents a token: the user, or the agent of one session. */
 export type Principal = { kind: "owner" } | SessionPrincipal;
-type SessionPrincipal = { kind: "session"; sessionId: string; taskId: number };
+type SessionPrincipal = { kind: "session" } & Pick<SessionToken, "sessionId" | "taskId" | "taskEnding">;
 
 const LIFETIME_MS = 24 * 60 * 60 * 1000;
 
@@ -26,10 +26,10 @@ const LAST_USAGE_MS = 2 * 60 * 1000;
 const ended = processWide("ended-tokens", () => new Map<string, SessionPrincipal & { until: number }>());
 
 /** A new token for the session's agent. The session's earlier one stops working. */
-export function issueSessionToken(sessionId: string, taskId: number): string {
+export function issueSessionToken(sessionId: string, taskId: number, taskEnding?: string): string {
   const token = `tns_${randomBytes(32).toString("base64url")}`;
   const key = digest(token).toString("hex");
-  const entry = { sessionId, taskId, issuedAt: nowStamp(), expires: Date.now() + LIFETIME_MS };
+  const entry = { sessionId, taskId, taskEnding, issuedAt: nowStamp(), expires: Date.now() + LIFETIME_MS };
   revokeSessionTokens([sessionId]);
   updateDevice(({ sessionTokens }) => ({ sessionTokens: { ...sessionTokens, [key]: entry } }));
   return token;
@@ -93,7 +93,8 @@ export function principalFor(token: string): Principal | null {
     cutOffSessions([entry.sessionId]);
     return null;
   }
-  return { kind: "session", sessionId: entry.sessionId, taskId: entry.taskId };
+  const { sessionId, taskId, taskEnding } = entry;
+  return { kind: "session", sessionId, taskId, taskEnding };
 }
 
 /** Who sends a request, by its bearer token. */

@@ -10,6 +10,10 @@ export type UsageCounts = { areas: Map<string, AreaCounts>; projects: Map<string
 
 export const isOpenTask = ({ status }: Pick<Task, "status">) => status !== "done" && status !== "canceled";
 
+/** Another text each time that the task is ticked, so that one tick is told from the next; none while it is open. */
+export const endingOf = (task: Pick<Task, "status" | "completedAt">): string | undefined =>
+  isOpenTask(task) ? undefined : (task.completedAt ?? task.status);
+
 /** How much there is in each project, and in each area with its projects. */
 export function taskCounts(
   areas: readonly Area[],

@@ -49,7 +49,7 @@ const NO_TOKEN =
 
 /** Connecting the agent again would make it the user's own one. */
 const SESSION_OVER =
-  "Tavrenly takes no more calls from this session: its work was handed back, the user closed it, deleted its task, signed out or opened it in another terminal, or it started over a day ago. Stop here and tell the user.";
+  "Tavrenly takes no more calls from this session: its work was handed back, the user ended it or its task, deleted that or replaced the whole plan, signed out or opened it in another terminal, or it started over a day ago. Stop here and tell the user.";
 
 async function authorizeMcp(request: Request): Promise<McpCaller | Response> {
   const caller = await authorizeHook(request);

@@ -1,5 +1,5 @@
 import { agentExtras, folderExtras, serverChoices, sortReported } from "../agents/extras.ts";
-import { noteAccountServers } from "../agents/this-device.ts";
+import { noteAccountServers, runsHere } from "../agents/this-device.ts";
 import { projectServers } from "../device/bindings.ts";
 import { deviceConfig } from "../device/config.ts";
 import { removeImageFiles, storeImage } from "../device/images.ts";
@@ -11,6 +11,7 @@ import { activeSession } from "../sessions/lifecycle.ts";
 import { plannedFolder } from "../sessions/place.ts";
 import { store } from "../store/facade.ts";
 import { sessionCaller } from "./caller.ts";
+import { taskByKey } from "./lookups.ts";
 import { refuse } from "./refusal.ts";
 
 // Which session an agent's call is about, and what it says of itself.
@@ -31,18 +32,18 @@ async function ownSession(task: Task, sessionId?: string): Promise<Session | nul
   );
 }
 
-/** The session that a call on a task is about. */
-export async function workSession(task: Task, sessionId?: string): Promise<Session | null> {
-  const own = await ownSession(task, sessionId);
-  if (own) return own;
-  // The key of a deleted task comes back: this may be another one.
-  if (sessionId && !(await store.getSession(sessionId))) {
-    refuse(
-      `There is no session ${sessionId} any more: its task may be deleted, and ${task.key} another one. Read ${task.key} with get_task. If it's the task you work on, call again without session. If not, stop here and tell the user.`,
-    );
-  }
-  return activeSession(task.id, sessionId);
+/** The task that an agent works on. The key of a deleted one comes back, so its session has to be there still. */
+export async function workTask(key: string, sessionId?: string): Promise<Task> {
+  const isGone = sessionId && !sessionCaller() && !(await store.getSession(sessionId));
+  return isGone ? refuse(goneText(key, sessionId)) : taskByKey(key);
 }
+
+export const goneText = (key: string, sessionId: string) =>
+  `The user's plan has no session ${sessionId} any more: its task is gone, and ${key} may be another one now. If get_task shows the task you work on, call again without session. If not, stop here and ask in this conversation.`;
+
+/** The session that a call on a task is about. */
+export const workSession = async (task: Task, sessionId?: string): Promise<Session | null> =>
+  (await ownSession(task, sessionId)) ?? activeSession(task.id, sessionId);
 
 /** The same for a hand-back: a session that has finished may report again. */
 export async function sessionToFinish(task: Task, sessionId?: string): Promise<Session | null> {
@@ -79,11 +80,13 @@ export async function startOutsideSession(task: Task, agent?: Agent): Promise<Se
 
 type GivenImage = { path: string; caption?: string };
 
-/** Takes all images in, or none. */
+/** Takes all images in, or none. Their paths may start at the folder in which the session's agent works. */
 export function storeImages(
   images: readonly GivenImage[],
-  folder: string | null,
+  task: Task,
+  session: Session | null,
 ): { img: StoredImage; caption: string | null }[] {
+  const folder = (session && runsHere(session.deviceId) && session.folder) || plannedFolder(task);
   const stored: { img: StoredImage; caption: string | null }[] = [];
   try {
     for (const { path, caption } of images) {

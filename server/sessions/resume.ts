@@ -11,6 +11,7 @@ import { sessionFolder } from "../device/session-files.ts";
 import { issueSessionToken } from "../device/tokens.ts";
 import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL } from "../domain/agents.ts";
 import { isNeutralEvent, reopenedText } from "../domain/attention.ts";
+import { endingOf } from "../domain/counts.ts";
 import { momentOf } from "../domain/dates.ts";
 import { isLiveSession } from "../domain/sessions.ts";
 import { safeText } from "../domain/text.ts";
@@ -257,7 +258,7 @@ async function openAgain(
   let problem: string | null;
   try {
     const scripts = sessionFolder(id);
-    const token = issueSessionToken(id, task.id);
+    const token = issueSessionToken(id, task.id, endingOf(task));
     const material = await launchMaterial({ scripts, session: known, task, kind, token, folder });
     await store.updateSession(id, { ...changed(material.conversation), folder });
     problem = await openTerminal({ scripts, folder, title, token, ...material });

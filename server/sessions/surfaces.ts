@@ -4,6 +4,7 @@ import { cliCommand, lacksCommand } from "../agents/tools.ts";
 import { deviceConfig } from "../device/config.ts";
 import { issueSessionToken } from "../device/tokens.ts";
 import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL, desktopStartText, NO_CLOUD } from "../domain/agents.ts";
+import { endingOf } from "../domain/counts.ts";
 import { nowStamp } from "../domain/dates.ts";
 import { isLiveSession } from "../domain/sessions.ts";
 import { cut, safeText } from "../domain/text.ts";
@@ -57,7 +58,7 @@ const REVIEW_HOOKS =
 
 async function inTerminal({ session, task, folder, scripts, title, reason }: Opening): Promise<string> {
   const { id, agent } = session;
-  const token = issueSessionToken(id, task.id);
+  const token = issueSessionToken(id, task.id, endingOf(task));
   const material = await launchMaterial({ scripts, session, task, kind: "start", token, folder });
   const text = `Opened ${AGENT_LABEL[agent]} in a terminal on ${thisComputer()}: ${reason}. Waiting for the agent to check in.`;
   await store.addSessionEvent(id, "started", text);

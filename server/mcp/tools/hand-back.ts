@@ -5,16 +5,14 @@ import { oneLine, plainText, sameText } from "../../domain/text.ts";
 import type { Criterion, Task } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
 import * as lifecycle from "../../sessions/lifecycle.ts";
-import { plannedFolder } from "../../sessions/place.ts";
 import { store } from "../../store/facade.ts";
 import { sessionCaller } from "../caller.ts";
 import { taskKeyField } from "../fields.ts";
-import { taskByKey } from "../lookups.ts";
 import { refuse } from "../refusal.ts";
 import { defineTool } from "../registry.ts";
 import { numbered, reportCounts } from "../report-texts.ts";
 import { sessionLines } from "../session-texts.ts";
-import { sessionToFinish, startOutsideSession, storeImages } from "../session-work.ts";
+import { sessionToFinish, startOutsideSession, storeImages, workTask } from "../session-work.ts";
 import { countOf } from "../texts.ts";
 
 const answerField = z.strictObject({
@@ -88,7 +86,7 @@ export const finishTask = defineTool({
     note: z.string().max(2000).describe("Older name for summary").optional(),
   },
   async handler({ outcome = "done", criteria: answers = [], images = [], links: given = [], ...input }) {
-    const task = await taskByKey(input.task);
+    const task = await workTask(input.task, input.session);
     const { key, doneWhen } = task;
     const summary = oneLine(input.summary ?? input.note, 2000);
     if (!summary) {
@@ -116,7 +114,7 @@ export const finishTask = defineTool({
     }
 
     const found = await sessionToFinish(task, input.session);
-    const stored = storeImages(images, found?.folder ?? plannedFolder(task));
+    const stored = storeImages(images, task, found);
     const session = await (async () => {
       const session = found ?? (await startOutsideSession(task));
       await lifecycle.finishTask(task.id, {

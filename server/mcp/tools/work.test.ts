@@ -1,13 +1,17 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { dataDir } from "../../device/data-dir.ts";
 import { issueSessionToken } from "../../device/tokens.ts";
 import type { SessionAsk } from "../../domain/types.ts";
-import { openAsk, passOnAnswer } from "../../sessions/asks.ts";
-import { finishTask } from "../../sessions/lifecycle.ts";
+import { agentsComputer } from "../../sessions/agents-computer.testing.ts";
+import { openAsk, passOnAnswer, withdrawAsks } from "../../sessions/asks.ts";
+import { startSession } from "../../sessions/launch.ts";
+import { changeTasks, closeSession, finishTask } from "../../sessions/lifecycle.ts";
+import { resumeSession } from "../../sessions/resume.ts";
 import { type HookKind, recordSignal } from "../../sessions/signals.ts";
 import { store } from "../../store/facade.ts";
+import { resetLocal } from "../../store/local/copies.ts";
 import { connectAgent, startDay } from "../agent.testing.ts";
 
 const PNG = Buffer.alloc(24);
@@ -186,22 +190,50 @@ test("an agent whose task the user ended isn't told to begin again, and may hand
   await owner.expectRefusals([["report_progress", { task, message: "Half of it" }, onlyIfWanted]]);
 });
 
-test("an agent only hands its work in where another one was quicker, whose work the user has ticked", async () => {
-  const { owner, agent, key, taskId, sessionId } = await atWork();
-  await agent.call("start_task", { task: key });
-  await owner.call("finish_task", { task: key, summary: "All of it" });
-  await owner.call("update_task", { task: key, status: "done" });
+test("an agent doesn't begin what its user has ended since they started it, and still hands its work in", async () => {
+  const { owner, agent, key, taskId } = await atWork();
+  const mark = (status: string) => owner.call("update_task", { task: key, status });
   const backFirst = `${over} If they want you to go on, they set ${key} back to Todo first.`;
+  for (const status of ["done", "canceled"]) {
+    await mark(status);
+    await agent.expectRefusals([["start_task", { task: key }, backFirst]]);
+  }
+  await mark("todo");
+  expect(await agent.call("start_task", { task: key })).toContain("Tavrenly session:");
+
+  // Another agent was quicker.
+  await owner.call("finish_task", { task: key, summary: "All of it" });
+  await mark("done");
   await agent.expectRefusals([["start_task", { task: key }, backFirst]]);
   expect(await agent.call("finish_task", { task: key, summary: "My part" })).toContain(
     "Recorded your report",
   );
   expect(await store.latestReport(taskId)).toMatchObject({ summary: "My part" });
+});
 
-  await owner.call("update_task", { task: key, status: "done" });
-  await store.addSessionEvent(sessionId, "resumed", "Reopened in a terminal");
-  const resumed = await connectAgent({ token: issueSessionToken(sessionId, taskId) });
-  expect(await resumed.call("start_task", { task: key })).toContain(`Tavrenly session: ${sessionId}`);
+test("an agent that its user starts or resumes on a task that is over begins it anew, until they end it again", async () => {
+  vi.useFakeTimers({ toFake: ["Date"], now: new Date("2026-03-05T10:00:00") });
+  onTestFinished(() => {
+    vi.useRealTimers();
+  });
+  const computer = agentsComputer();
+  const { id, key } = await store.createTask({ title: "Rent", status: "done" });
+  const begin = { task: key };
+  const opens = [() => startSession(id, { reason: "you" }), (sessionId = "") => resumeSession(sessionId)];
+  let sessionId: string | undefined;
+  for (const [at, open] of opens.entries()) {
+    vi.setSystemTime(new Date(`2026-03-05T1${at + 1}:00:00`));
+    const opened = await open(sessionId);
+    if (!opened.ok) throw new Error(opened.error);
+    sessionId = opened.session.id;
+    const { env } = await computer.start("claude", at + 1);
+    const agent = await connectAgent({ token: env.OMBRISK_TOKEN });
+    expect(await agent.call("start_task", begin)).toContain(`Tavrenly session: ${sessionId}`);
+    await changeTasks(new Map([[id, { status: "done" }]]));
+    expect(await agent.call("start_task", begin)).toContain(over);
+    await agent.call("finish_task", { ...begin, summary: "Paid" });
+    await changeTasks(new Map([[id, { status: "done" }]]));
+  }
 });
 
 test("a question waits for its answer", async () => {
@@ -274,24 +306,35 @@ test("a question waits for its answer", async () => {
     ["ask_user", { task: key }, "Pass your question, or the ask a previous call returned."],
   ]);
 
-  // Nobody answers any more. The agent hears why, and the same from its next call.
-  for (const [by, why] of [
-    ["you", `${over} Call start_task with task ${key} only if they want you to go on.`],
-    ["agent", `${key} has no running session. Call start_task with task ${key} first.`],
-  ] as const) {
-    const useless = agent.call("ask_user", { task: key, question: "Still?" });
-    await vi.waitFor(async () => expect((await kinds()).at(-1)).toBe("question"));
-    await finishTask(session.taskId, { by, session });
-    expect(await useless).toBe(why);
-    await agent.expectRefusals([["report_progress", { task: key, message: "Half of it" }, why]]);
-    await agent.call("start_task", { task: key });
-  }
-
   await Promise.all(Array.from({ length: 30 }, (_, at) => open(`${at}?`)));
-  expect(await store.listAsks({ sessionIds: [sessionId], status: ["pending"] })).toHaveLength(20);
+  const pending = () => store.listAsks({ sessionIds: [sessionId], status: ["pending"] });
+  expect(await pending()).toHaveLength(20);
   expect(await agent.call("ask_user", { task: key, question: "One more?" })).toMatch(
     /^✗ .* too many questions/,
   );
+  await withdrawAsks(sessionId);
+
+  // Nobody answers any more. The agent hears why, and the same from its next call.
+  const finish = (by: "you" | "agent") => () => finishTask(session.taskId, { by, session });
+  const onlyIfWanted = `Call start_task with task ${key} only if they want you to go on.`;
+  const ends: [end: () => Promise<unknown>, why: string][] = [
+    [() => withdrawAsks(sessionId), "The user answers this in this conversation. Ask it here."],
+    [finish("you"), `${over} ${onlyIfWanted}`],
+    [
+      finish("agent"),
+      `An agent has handed ${key} back, and it waits for the user's check. If you have more, add it with finish_task. ${onlyIfWanted}`,
+    ],
+    [() => closeSession(sessionId), over],
+  ];
+  for (const [end, why] of ends) {
+    const useless = agent.call("ask_user", { task: key, question: "Still?" });
+    await vi.waitFor(async () => expect(await pending()).toHaveLength(1));
+    await end();
+    expect(await useless).toBe(why);
+    if ((await store.getSession(sessionId))?.status !== "finished") continue;
+    await agent.expectRefusals([["report_progress", { task: key, message: "Half of it" }, why]]);
+    await agent.call("start_task", { task: key });
+  }
 });
 
 test("agents that share the user's token give their calls the same numbers, and each breaks off its own", async () => {
@@ -313,28 +356,43 @@ test("agents that share the user's token give their calls the same numbers, and 
   expect(await awaited).toBe("The user answered:\nYes");
 });
 
-test("an agent whose task was deleted hears so, and leaves the next one of that key alone", async () => {
+test("an agent whose task is gone hears so, and leaves the next one of that key alone", async () => {
   const owner = await startDay();
-  await owner.call("create_task", { title: "Print it", area: "dev" });
-  await owner.call("start_task", { task: "DEV-1" });
-  const [session] = await store.listSessions();
-  const asked = owner.call("ask_user", { task: "DEV-1", question: "In colour?" });
-  const [ask] = await vi.waitFor(async () => {
-    const asks = await store.listAsks();
-    expect(asks).toHaveLength(1);
-    return asks;
-  });
-  await owner.call("delete_task", { task: "DEV-1" });
-  await passOnAnswer(session!, ask!);
-  expect(await asked).toContain("This task is gone");
+  const task = "DEV-1";
+  const ends = [() => owner.call("delete_task", { task }), () => resetLocal("empty")];
+  for (const end of ends) {
+    await owner.call("create_task", { title: "Print it", area: "dev" });
+    await owner.call("start_task", { task });
+    const [session] = await store.listSessions();
+    const asked = owner.call("ask_user", { task, question: "In colour?" });
+    const [ask] = await vi.waitFor(async () => {
+      const asks = await store.listAsks();
+      expect(asks).toHaveLength(1);
+      return asks;
+    });
+    await end();
+    await passOnAnswer(session!, ask!);
+    const { id } = session!;
+    const gone = `The user's plan has no session ${id} any more: its task is gone, and ${task} may be another one now. If get_task shows the task you work on, call again without session. If not, stop here and ask in this conversation.`;
+    expect(await asked).toBe(gone);
 
-  await owner.call("create_task", { title: "Book a room", area: "dev" });
-  const { id } = session!;
-  const refusal = `There is no session ${id} any more: its task may be deleted, and DEV-1 another one. Read DEV-1 with get_task. If it's the task you work on, call again without session. If not, stop here and tell the user.`;
-  await owner.expectRefusals([
-    ["finish_task", { task: "DEV-1", session: id, summary: "It is printed" }, refusal],
-    ["report_progress", { task: "DEV-1", session: id, message: "Half of it" }, refusal],
-  ]);
+    const calls: Record<string, object> = {
+      start_task: {},
+      report_progress: { message: "Half of it" },
+      ask_user: { question: "In colour?" },
+      attach_image: { path: "page.png" },
+      finish_task: { summary: "It is printed" },
+    };
+    const refusals = Object.entries(calls).map(([tool, given]): [string, Record<string, unknown>, string] => [
+      tool,
+      { task, session: id, ...given },
+      gone,
+    ]);
+    await owner.expectRefusals(refusals);
+    await owner.call("create_task", { title: "Book a room", area: "dev" });
+    await owner.expectRefusals(refusals);
+    await owner.call("delete_task", { task });
+  }
 });
 
 test("an agent stays in its folder when its task moves", async () => {

@@ -1,8 +1,8 @@
 import { z } from "zod";
 import { removeImageFiles } from "../../device/images.ts";
 import { AGENT_LABEL } from "../../domain/agents.ts";
-import { attentionOf, planText, wasEndedByYou } from "../../domain/attention.ts";
-import { isOpenTask } from "../../domain/counts.ts";
+import { attentionOf, planText, wasEndedByYou, wasHandedBack } from "../../domain/attention.ts";
+import { endingOf, isOpenTask } from "../../domain/counts.ts";
 import { isAnswers, isLiveSession } from "../../domain/sessions.ts";
 import { oneLine } from "../../domain/text.ts";
 import type { EventKind, Session, SessionReport, Task } from "../../domain/types.ts";
@@ -16,16 +16,20 @@ import {
   QUESTION_OPEN_MS,
   waitForAnswer,
 } from "../../sessions/asks.ts";
-import { mayAsk } from "../../sessions/open-again.ts";
-import { plannedFolder } from "../../sessions/place.ts";
 import { store, together } from "../../store/facade.ts";
 import { sessionCaller } from "../caller.ts";
 import { agentField, taskKeyField } from "../fields.ts";
-import { taskByKey } from "../lookups.ts";
 import { refuse } from "../refusal.ts";
 import { defineTool } from "../registry.ts";
 import { imageText } from "../report-texts.ts";
-import { noteEnvironment, startOutsideSession, storeImages, workSession } from "../session-work.ts";
+import {
+  goneText,
+  noteEnvironment,
+  startOutsideSession,
+  storeImages,
+  workSession,
+  workTask,
+} from "../session-work.ts";
 import { taskText } from "../task-text.ts";
 import { stampText } from "../texts.ts";
 
@@ -58,13 +62,14 @@ export const startTask = defineTool({
       .optional(),
   },
   async handler({ task: key, session: sessionId, agent, environment = {} }) {
-    const task = await taskByKey(key);
-    const known = await workSession(task, sessionId);
-    // Its access has outlived the user's tick for its report alone.
-    if (known && sessionCaller() && !isOpenTask(task) && !(await mayAsk(known))) {
+    const task = await workTask(key, sessionId);
+    const session = (await workSession(task, sessionId)) ?? (await startOutsideSession(task, agent));
+    const ending = endingOf(task);
+    const caller = sessionCaller();
+    // Who starts an agent on a task that is over wants it to go on. Who ends the task later doesn't.
+    if (caller && ending && ending !== caller.taskEnding) {
       refuse(`${OVER} If they want you to go on, they set ${task.key} back to Todo first.`);
     }
-    const session = known ?? (await startOutsideSession(task, agent));
     await noteEnvironment(session, task, environment);
     await together(
       ["updateSession", session.id, { status: "running", finishedAt: null, endedAt: null }],
@@ -126,15 +131,19 @@ async function liveSession(task: Task, sessionId?: string): Promise<Session> {
   refuse(await overText(task, session ?? (await store.latestSession(task.id))));
 }
 
-/** What an agent hears whose session isn't running any more. */
+/** What an agent hears whose session isn't at work any more. */
 async function overText(task: Task, session: Session | null): Promise<string> {
+  const { key, status } = task;
+  const hasNoAccess = sessionCaller() !== null && session?.status === "closed";
   // Starting again would undo what the user did.
-  if (!isOpenTask(task)) return OVER;
-  const startAgain = `Call start_task with task ${task.key}`;
-  const isEnded = session !== null && wasEndedByYou(await store.sessionEvents(session.id));
-  return isEnded
-    ? `${OVER} ${startAgain} only if they want you to go on.`
-    : `${task.key} has no running session. ${startAgain} first.`;
+  if (!isOpenTask(task) || hasNoAccess) return OVER;
+  const startAgain = `Call start_task with task ${key}`;
+  const events = session ? await store.sessionEvents(session.id) : [];
+  if (wasEndedByYou(events)) return `${OVER} ${startAgain} only if they want you to go on.`;
+  if (status === "review" && wasHandedBack(events)) {
+    return `An agent has handed ${key} back, and it waits for the user's check. If you have more, add it with finish_task. ${startAgain} only if they want you to go on.`;
+  }
+  return `${key} has no running session. ${startAgain} first.`;
 }
 
 const MOST_UPDATES = 100;
@@ -174,7 +183,7 @@ export const reportProgress = defineTool({
       .optional(),
   },
   async handler({ task: key, session: sessionId, kind = "progress", ...input }) {
-    const task = await taskByKey(key);
+    const task = await workTask(key, sessionId);
     const session = await liveSession(task, sessionId);
     const message = oneLine(input.message, 1000);
     const plan = (input.plan ?? [])
@@ -221,7 +230,8 @@ export const askUser = defineTool({
       .optional(),
   },
   async handler({ task: key, session: sessionId, question = "", ask: askId }, gone) {
-    const session = await liveSession(await taskByKey(key), sessionId);
+    const task = await workTask(key, sessionId);
+    const session = await liveSession(task, sessionId);
     const ask =
       askId === undefined ? await openQuestion(session, question) : await ownQuestion(session, askId);
     const answered = async (answer: string) => {
@@ -241,18 +251,21 @@ export const askUser = defineTool({
     if (gone.aborted) refuse("Nobody waits for this answer any more.");
     // What came as the wait ended counts too.
     const now = await store.getAsk(ask.id);
-    if (!now) {
-      return "This task is gone from the user's plan, so nobody answers this. Stop here and ask in this conversation.";
-    }
+    if (!now) return goneText(task.key, session.id);
     const answer = acceptedAnswer(now);
     if (answer !== null) return answered(answer);
-    if (now?.status === "answered") {
+    if (now.status === "answered") {
       return "An answer came from another device, but this computer takes answers only here. Ask in this conversation instead.";
     }
-    if (now?.status === "pending" && Date.parse(now.expiresAt) > Date.now()) {
+    if (now.status === "pending" && Date.parse(now.expiresAt) > Date.now()) {
       return `No answer yet. To keep waiting, call ask_user again with ask ${ask.id} (not the question again), or go on with what you can do meanwhile.`;
     }
-    if (now?.status === "withdrawn") return overText(await taskByKey(key), session);
+    if (now.status === "withdrawn") {
+      const current = (await store.getSession(session.id)) ?? session;
+      return isLiveSession(current)
+        ? "The user answers this in this conversation. Ask it here."
+        : overText((await store.getTask(task.id)) ?? task, current);
+    }
     await store.settleAsk(ask.id, "expired");
     return "The user didn't answer within 30 minutes. Hand the task back with finish_task, outcome blocked, and the question in questions.";
   },
@@ -312,7 +325,7 @@ export const attachImage = defineTool({
     caption: z.string().max(500).describe("What the image shows, in a few words").optional(),
   },
   async handler({ task: key, session: sessionId, path, caption }) {
-    const task = await taskByKey(key);
+    const task = await workTask(key, sessionId);
     const session =
       (await workSession(task, sessionId)) ??
       (await store.latestSession(task.id)) ??
@@ -320,7 +333,7 @@ export const attachImage = defineTool({
     if ((await store.countSessionImages(session.id)) >= MOST_IMAGES) {
       refuse("This session already has 40 images. Attach the ones that show the result best.");
     }
-    const [image] = storeImages([{ path, caption }], session.folder ?? plannedFolder(task));
+    const [image] = storeImages([{ path, caption }], task, session);
     const report = isLiveSession(session) ? null : await store.latestSessionReport(session.id);
     const { img, caption: shown } = image!;
     const place = { taskId: task.id, sessionId: session.id, reportId: report?.id ?? null };
