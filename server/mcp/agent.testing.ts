@@ -8,7 +8,11 @@ import { answerAgent } from "./endpoint.ts";
 export type Agent = Awaited<ReturnType<typeof connectAgent>>;
 
 /** An agent whose requests reach the endpoint in this process. Without an account, its user has chosen so. */
-export async function connectAgent({ token = deviceConfig().ownerToken, modern = true } = {}) {
+export async function connectAgent({
+  token = deviceConfig().ownerToken,
+  modern = true,
+  program = "test/1.0.0",
+} = {}) {
   updateDevice({ withoutAccount: true });
   const client = new Client(
     { name: "test", version: "1.0.0" },
@@ -16,6 +20,7 @@ export async function connectAgent({ token = deviceConfig().ownerToken, modern =
   );
   const transport = new StreamableHTTPClientTransport(new URL("http://127.0.0.1/api/mcp"), {
     authProvider: { token: async () => token },
+    requestInit: { headers: { "user-agent": program } },
     fetch: (address, init) => answerAgent(new Request(address, init)),
   });
   await client.connect(transport);

@@ -1,8 +1,12 @@
 import { AsyncLocalStorage } from "node:async_hooks";
 import type { Principal } from "../device/tokens.ts";
+import type { Agent } from "../domain/types.ts";
 
-/** Whose request it is: the user's own agent may do everything, the agent of a session has its own task. */
-export type McpCaller = Principal;
+/**
+ * Whose request it is: the user's own agent may do everything, the agent of a session has its own task. `agent` is the
+ * one whose program sends it, when it is known.
+ */
+export type McpCaller = Principal & { agent?: Agent };
 
 const callers = new AsyncLocalStorage<McpCaller>();
 

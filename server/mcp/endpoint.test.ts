@@ -66,6 +66,19 @@ test.each([true, false])(
   },
 );
 
+test("an agent that takes a task up without a word of itself is the one whose program calls", async () => {
+  for (const [program, planned, agent] of [
+    ["codex-mcp-client/0.177.3", null, "codex"],
+    ["claude-code/2.1.358 (cli)", "codex", "claude"],
+    ["another/1.0", "codex", "codex"],
+  ] as const) {
+    const { call } = await connectAgent({ program });
+    const { id, key } = await store.createTask({ title: "Task", agent: planned });
+    await call("start_task", { task: key });
+    expect((await store.latestSession(id))?.agent, program).toBe(agent);
+  }
+});
+
 test("a failure and a wrong input are answered, each in words for the agent", async () => {
   const { call } = await connectAgent();
   expect(await call("create_task", { title: "Call", deadline: "friday" })).toContain(

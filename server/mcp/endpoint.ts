@@ -3,12 +3,13 @@ import { runAsAgent } from "../account/agent-token.ts";
 import { authState } from "../account/connection.ts";
 import { signInGuideUrl } from "../account/service.ts";
 import { orSilence } from "../account/silence.ts";
-import { hasSessionToken, tokenOf } from "../device/tokens.ts";
+import { hasSessionToken, type Principal, tokenOf } from "../device/tokens.ts";
 import { readJson, recordOf } from "../domain/json.ts";
+import type { Agent } from "../domain/types.ts";
 import { MODE } from "../process/mode.ts";
 import { authorizeHook } from "../sessions/authorize.ts";
 import { noteClient } from "../sessions/signals.ts";
-import { type McpCaller, withCaller } from "./caller.ts";
+import { withCaller } from "./caller.ts";
 import { mcp } from "./server.ts";
 
 /** Answers an agent's request, for whoever its token says it comes from. */
@@ -23,7 +24,7 @@ async function answerHere(request: Request): Promise<Response> {
     const client = await clientOf(request.clone()).catch(() => null);
     if (client) await noteClient(caller.sessionId, client.name, client.version).catch(() => {});
   }
-  return withCaller(caller, () => mcp.fetch(request));
+  return answerTo(caller, request);
 }
 
 /** The hosted service gives out no tokens: its agents sign in to an account, and do only what that sign-in may. */
@@ -33,8 +34,19 @@ async function answerAsAccount(request: Request): Promise<Response> {
   return runAsAgent(token, async () => {
     // A person's own token isn't for agents: nobody could disconnect one that uses it.
     if (!(await authState())?.clientId) return signInFirst();
-    return withCaller({ kind: "owner" }, () => mcp.fetch(request));
+    return answerTo({ kind: "owner" }, request);
   });
+}
+
+/** The names that the agents' programs give themselves in every request, before their version. */
+const PROGRAMS = new Map<string, Agent>([
+  ["claude-code", "claude"],
+  ["codex-mcp-client", "codex"],
+]);
+
+function answerTo(caller: Principal, request: Request): Promise<Response> {
+  const [program = ""] = (request.headers.get("user-agent") ?? "").split("/");
+  return withCaller({ ...caller, agent: PROGRAMS.get(program) }, () => mcp.fetch(request));
 }
 
 /** From here a client finds out by itself where and how to sign in. */
@@ -51,7 +63,7 @@ const NO_TOKEN =
 const SESSION_OVER =
   "Tavrenly takes no more calls from this session: its work was handed back, the user ended it or its task, deleted that or replaced the whole plan, signed out or opened it in another terminal, or it started over a day ago. Stop here and tell the user.";
 
-async function authorizeMcp(request: Request): Promise<McpCaller | Response> {
+async function authorizeMcp(request: Request): Promise<Principal | Response> {
   const caller = await authorizeHook(request);
   if (caller) return caller;
   // Claude Code reads no text of a 401: it tells its agent to mend the configuration.

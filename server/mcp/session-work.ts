@@ -10,7 +10,7 @@ import { MODE } from "../process/mode.ts";
 import { activeSession } from "../sessions/lifecycle.ts";
 import { plannedFolder } from "../sessions/place.ts";
 import { store } from "../store/facade.ts";
-import { sessionCaller } from "./caller.ts";
+import { currentCaller, sessionCaller } from "./caller.ts";
 import { taskByKey } from "./lookups.ts";
 import { refuse } from "./refusal.ts";
 
@@ -70,7 +70,7 @@ export async function startOutsideSession(task: Task, agent?: Agent): Promise<Se
   refuseHumanTask(task);
   const session = await store.createSession({
     taskId: task.id,
-    agent: agent ?? (await taskAgent(task)) ?? "claude",
+    agent: agent ?? currentCaller().agent ?? (await taskAgent(task)) ?? "claude",
     status: "running",
     ...(MODE === "desktop" && { folder: plannedFolder(task), deviceId: deviceConfig().deviceId }),
   });
