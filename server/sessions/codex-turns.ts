@@ -65,10 +65,10 @@ const readEntry = ({ type, timestamp, payload }: Entry) => ({
 /** The session for which the planner started the conversation, as its first message says. */
 function startedFor(file: string, conversation: string, sessions: readonly Sought[]): string | undefined {
   const entries = firstEntries(file, WINDOW).map(readEntry);
-  const isOwn = entries.some(
-    ({ type, payload }) => type === "session_meta" && payload.id === conversation && payload.source === "cli",
-  );
-  if (!isOwn) return undefined;
+  const start = entries.find(({ type, payload }) => type === "session_meta" && payload.id === conversation);
+  // Of some terminals Codex says the same as of editors.
+  const { source, originator } = start?.payload ?? {};
+  if (source !== "cli" && !(source === "vscode" && originator === "codex-tui")) return undefined;
   return entries
     .filter(({ type, payload }) => type === "response_item" && payload.type === "message")
     .filter(({ payload }) => payload.role === "user")

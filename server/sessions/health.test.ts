@@ -41,10 +41,10 @@ function transcript(
   conversation: string,
   message: string,
   turns: [at: number, payload: object][],
-  source = "cli",
+  start = { source: "vscode", originator: "codex-tui" },
 ) {
   const lines = [
-    [0, "session_meta", { id: conversation, source }],
+    [0, "session_meta", { id: conversation, ...start }],
     [1, "response_item", { type: "message", role: "user", content: [{ type: "input_text", text: message }] }],
     ...turns.map(([at, payload]) => [at, "event_msg", payload] as const),
   ] as const;
@@ -157,10 +157,10 @@ test("a transcript that may be another session's says nothing", async () => {
   const other = CONVERSATION.replace("0f", "1f");
   const stopped: [number, object][] = [[10, { type: "task_complete" }]];
   const twice = await newSession({ agent: "codex" });
-  transcript(CONVERSATION, twice.opening, stopped);
+  transcript(CONVERSATION, twice.opening, stopped, { source: "cli", originator: "codex_cli_rs" });
   transcript(other, twice.opening, stopped);
   expect(await found(twice.id, 20)).toEqual([]);
-  transcript(other, twice.opening, stopped, "exec");
+  transcript(other, twice.opening, stopped, { source: "vscode", originator: "codex_vscode" });
   expect(await found(twice.id, 20)).toEqual(["waiting"]);
 
   after(60);
