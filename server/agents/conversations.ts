@@ -1,11 +1,12 @@
 import { existsSync } from "node:fs";
+import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { safeStat, subfolders } from "../device/folders.ts";
 import { isUuid } from "../device/random-id.ts";
 import { matches, recordOf, recordsOf } from "../domain/json.ts";
 import type { Agent } from "../domain/types.ts";
 import { claudeTranscripts, codexTranscripts } from "./places.ts";
-import { type Entry, filesBelow, firstEntries, lastEntries, startOf } from "./transcripts.ts";
+import { type Entry, filesBelow, firstEntries, lastEntries } from "./transcripts.ts";
 
 /** The folder that an agent's conversation works in, as its transcript says. Null when nothing does. */
 export async function conversationFolder(agent: Agent, conversation: string | null): Promise<string | null> {
@@ -26,14 +27,27 @@ export async function conversationFolder(agent: Agent, conversation: string | nu
   return null;
 }
 
-/** The conversations in terminals here in which an agent has read that text since then. */
+/** What an agent writes of a conversation in a terminal: Claude Code into each line, Codex into the first one. */
+const IN_TERMINAL: Record<Agent, string> = {
+  claude: '"entrypoint":"cli"',
+  codex: '"originator":"codex-tui"',
+};
+
+/** It names a transcript, or the folder that holds those of Claude Code's helpers. */
+const CONVERSATION = /.*([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12}).*\.jsonl$/;
+
+/** The conversations in terminals here in which an agent has read that text since then. It may stand far into them. */
 export async function conversationsTold(agent: Agent, text: string, since: number): Promise<string[]> {
   const isClaude = agent === "claude";
-  const told = RegExp(isClaude ? `${text}.*"entrypoint":"cli"` : `"originator":"codex-tui"[^]*${text}`);
   const found: string[] = [];
   for await (const { path } of filesBelow(isClaude ? claudeTranscripts() : codexTranscripts(), 3)) {
-    const { mtimeMs = 0, size = 0 } = safeStat(path) ?? {};
-    if (mtimeMs >= since && told.test(startOf(path, size))) found.push(path.slice(-42, -6));
+    const [, conversation] = CONVERSATION.exec(path) ?? [];
+    if (!conversation || (safeStat(path)?.mtimeMs ?? 0) < since) continue;
+    const transcript = await readFile(path).catch(() => Buffer.of());
+    const at = transcript.indexOf(text);
+    const line = transcript.subarray(isClaude ? at : 0);
+    const isInTerminal = line.subarray(0, line.indexOf("\n")).includes(IN_TERMINAL[agent]);
+    if (at >= 0 && isInTerminal) found.push(conversation);
   }
   return found;
 }

@@ -32,24 +32,31 @@ async function newSession(agent: Agent, number: number, kinds: EventKind[] = ["p
   return { id, key, number };
 }
 
-/** A session that the user's own agent began, in the conversation of that number and such a program. */
-async function newOutside(agent: Agent, number: number, program: object) {
+/** A session that the user's own agent began after long work on something else, in such a program. */
+async function newOutside(agent: Agent, number: number, program: string) {
   const { id: taskId } = await store.createTask({ title: "Task" });
   const { id } = await store.createSession({ taskId, agent, status: "running" });
   await store.addSessionEvent(id, "started", STARTED_OUTSIDE);
   await store.addSessionEvent(id, "picked_up");
-  const text = `Tavrenly session: ${id}`;
-  begins(agent, number, { first: text, ...program, last: text });
+  const text = `The task.\n\nTavrenly session: ${id}\nWork on this task here.`;
+  const told =
+    agent === "claude"
+      ? { type: "user", message: { content: [{ type: "tool_result", content: text }] }, entrypoint: program }
+      : { type: "response_item", payload: { type: "custom_tool_call_output", output: text } };
+  begins(agent, number, program, [{ type: "attachment", text: "x".repeat(300_000) }, told]);
   return { id };
 }
 
-function begins(agent: Agent, number: number, more = {}): void {
+function begins(agent: Agent, number: number, originator = "", later: object[] = []): void {
   const id = conversation(number);
-  if (agent === "claude") computer.write(`claude/projects/-shop/${id}.jsonl`, { cwd: "/shop", ...more });
-  else {
-    const start = { type: "session_meta", payload: { id, cwd: "/shop", ...more } };
-    computer.write(`codex/sessions/2026/03/05/rollout-1-${id}.jsonl`, start);
-  }
+  const [file, first] =
+    agent === "claude"
+      ? [`claude/projects/-shop/${id}.jsonl`, { cwd: "/shop" }]
+      : [
+          `codex/sessions/2026/03/05/rollout-1-${id}.jsonl`,
+          { type: "session_meta", payload: { id, cwd: "/shop", originator } },
+        ];
+  computer.write(file, [first, ...later].map((line) => `${JSON.stringify(line)}\n`).join(""));
 }
 
 /**
@@ -137,22 +144,27 @@ test("Claude Code isn't taken to have ended while its program may go on under an
 });
 
 test("the user's own Claude Code has ended once none is open that ran when it was last heard", async () => {
-  const own = await newOutside("claude", 11, { entrypoint: "cli" });
-  const others = [
-    await newOutside("claude", 12, { entrypoint: "cli" }),
-    await newOutside("claude", 13, { entrypoint: "claude-desktop" }),
-  ];
+  const own = await newOutside("claude", 11, "cli");
+  const others = [await newOutside("claude", 12, "cli"), await newOutside("claude", 13, "claude-desktop")];
+  const delegated = await newOutside("claude", 14, "none");
+  computer.write(`claude/projects/-shop/${conversation(14)}/subagents/agent-a660818dd0871c169.jsonl`, {
+    content: `Tavrenly session: ${delegated.id}`,
+    entrypoint: "cli",
+  });
   // Its user has begun another conversation there.
   opens(21, "", "idle", 0);
   // This one was resumed.
   opens(12, "", "idle", 50);
+  const launched = await newSession("claude", 15);
+  opens(launched.number, "", "idle", -1);
   later(100);
   await checkSessions();
   expect((await stateOf(own))[0]).toBe("running");
   opens(21, "", "idle", 0, 2 ** 30);
   later(200);
   await checkSessions();
-  expect(await Promise.all([own, ...others].map(stateOf))).toEqual([
+  expect(await Promise.all([own, delegated, ...others].map(stateOf))).toEqual([
+    ["closed", 0, "ended"],
     ["closed", 0, "ended"],
     ["running", 0, "picked_up"],
     ["running", 0, "picked_up"],
@@ -245,28 +257,29 @@ test("Codex has ended once nothing locks its conversation", async () => {
     await newSession("codex", 13),
     await newSession("codex", 14),
   ];
-  const own = await newOutside("codex", 16, { originator: "codex-tui" });
+  const own = await newOutside("codex", 16, "codex-tui");
   await store.updateSession(old.id, { status: "closed" });
   const states = async (seconds: number) => {
     later(seconds);
     await checkSessions();
-    return (await Promise.all([open, killed, left].map(stateOf))).map(([status]) => status);
+    return (await Promise.all([open, killed, left, own].map(stateOf))).map(([status]) => status);
   };
   // Earlier versions lock nothing.
-  expect(await states(100)).toEqual(["running", "running", "running"]);
+  expect(await states(100)).toEqual(["running", "running", "running", "running"]);
   const locks = [lock(11), lock(12), lock(24, 150), lock(14, 150)];
   locks[1]!.close();
-  expect(await states(200)).toEqual(["running", "closed", "running"]);
+  expect(await states(200)).toEqual(["running", "closed", "running", "running"]);
   // The look before couldn't see it.
   expect(await endOf(killed)).toBe(0);
   // Its user may have gone on with that one, which has a first message now, until it turns out to be another session's.
   begins("codex", 24);
-  expect(await states(300)).toEqual(["running", "closed", "running"]);
+  expect(await states(300)).toEqual(["running", "closed", "running", "running"]);
+  // The user's own one can't be that either.
   await newSession("codex", 24);
   // Nor does an earlier session's conversation tell who has picked it.
-  expect(await states(400)).toEqual(["running", "closed", "running"]);
+  expect(await states(400)).toEqual(["running", "closed", "running", "closed"]);
   locks[3]!.close();
-  expect(await states(500)).toEqual(["running", "closed", "closed"]);
+  expect(await states(500)).toEqual(["running", "closed", "closed", "closed"]);
 
   // One that was just resumed waits silently with its conversation, and nobody else has it.
   const gone = await newSession("codex", 15);
@@ -276,11 +289,6 @@ test("Codex has ended once nothing locks its conversation", async () => {
   await states(700);
   expect(await stateOf(gone)).toEqual(["closed", 15, "ended"]);
   locks[0]!.close();
-  expect(await states(800)).toEqual(["closed", "closed", "closed"]);
+  expect(await states(800)).toEqual(["closed", "closed", "closed", "closed"]);
   expect(await endOf(open)).toBe(700);
-  // The user's own one may be any that is open.
-  expect((await stateOf(own))[0]).toBe("running");
-  for (const file of locks) file.close();
-  await states(900);
-  expect((await stateOf(own))[0]).toBe("closed");
 });

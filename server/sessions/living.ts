@@ -173,31 +173,45 @@ async function hasLeftClaude(
 }
 
 /** The conversations in which the user's own agents took sessions up, as of when these were last heard. */
-const takers = processWide("session-takers", () => new Map<string, string[]>());
+const takers = processWide(
+  "session-takers",
+  () => new Map<string, { heardAt: number; conversations: string[] }>(),
+);
 
 /**
  * Ends a session that the user's own agent began, once nothing is open that may be it. Nobody tells when it goes on with
- * another conversation, so that any program counts that was open when the session was last heard.
+ * another conversation, so that any program may be it that ran when the session was last heard, but for those of others.
  */
-async function lookOutside(open: OpenConversation[] | null, session: Session, events: SessionEvent[]) {
+async function lookOutside(inClaude: Open[] | null, session: Session, events: SessionEvent[]) {
   const { id, agent, startedAt: since } = session;
   const heardAt = lastHeardAt(session, events);
-  const mayBeOpen =
-    agent === "codex"
-      ? [...(codexLocks()?.values() ?? [0])].some((lockedAt) => lockedAt !== null)
-      : // Events only name a second.
-        !open || open.some(({ startedAt, isInBackground }) => isInBackground || startedAt < heardAt + 1000);
-  if (mayBeOpen) {
+  const others = await knownConversations(id);
+  const open = agent === "claude" ? inClaude : openInCodex();
+  const mayBeIt = ({ conversation, startedAt, isInBackground }: Open) =>
+    // Events only name a second.
+    !others.has(conversation) && (isInBackground || startedAt < heardAt + 1000);
+  if (!open || open.some(mayBeIt)) {
     programs.set(id, { program: "", name: "", at: Date.now() });
     return;
   }
-  const key = `${id} ${heardAt}`;
-  const own =
-    takers.get(key) ??
-    (await conversationsTold(agent, /* not translated */ `Tavrenly session: ${id}`, momentOf(since)));
-  takers.set(key, own);
-  // It may have been resumed in a new terminal.
-  if (!open?.some(({ conversation }) => own.includes(conversation))) await end(session, own);
+  let known = takers.get(id);
+  if (known?.heardAt !== heardAt) {
+    const told = /* not translated */ `Tavrenly session: ${id}`;
+    known = { heardAt, conversations: await conversationsTold(agent, told, momentOf(since)) };
+    takers.set(id, known);
+  }
+  const { conversations } = known;
+  const isResumed = open.some(({ conversation }) => conversations.includes(conversation));
+  if (!isResumed) await end(session, conversations);
+}
+
+type Open = Pick<OpenConversation, "conversation" | "startedAt"> & { isInBackground?: boolean };
+
+/** Codex doesn't tell when its programs were started. */
+function openInCodex(): Open[] | null {
+  const locks = codexLocks();
+  const open = [...(locks ?? [])].filter(([, since]) => since !== null);
+  return locks && open.map(([conversation]) => ({ conversation, startedAt: 0 }));
 }
 
 async function goOnWith({ id, cliSessionId }: Session, { program, name, conversation }: OpenConversation) {
