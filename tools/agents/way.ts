@@ -48,6 +48,7 @@ const model = await playModel(agent, [
   { when: "Scrub it", steps: [{ run: "echo three > three.txt" }, { say: "Scrubbed." }] },
   { when: "Dry it", steps: [{ tool: "Agent", with: HELPER }, { say: "It dries." }] },
   { when: HELPER.prompt, steps: [{ run: "sleep 5" }, { say: "Dry." }] },
+  { when: "Anything on?", steps: [{ call: "list_events" }, { say: "No." }] },
   { when: "What is planned", steps: [{ call: "get_overview" }, { say: "Nothing much." }] },
 ]);
 
@@ -60,11 +61,13 @@ process.env.PATH = [programs, process.env.PATH].join(delimiter);
 const env = { ...setUp(agent, home, model.url), TMUX_TMPDIR: join(folder, "tmp") };
 // This process looks at the same plan, files and terminals as the planner.
 Object.assign(process.env, env, { HOME: home, OMBRISK_DB: join(folder, "data/ombrisk.db") });
-const app = await startApp({
-  seed: "empty",
-  folder,
-  env: { ...env, PATH: pathWith("windows"), TAVRENLY_STAND_INS: "" },
-});
+const start = (port = "0") =>
+  startApp({
+    seed: "empty",
+    folder,
+    env: { ...env, PORT: port, PATH: pathWith("windows"), TAVRENLY_STAND_INS: "" },
+  });
+const app = await start();
 const { store } = await import("../../server/store/facade.ts");
 const { scanOtherSessions, attachedConversations } = await import("../../server/sessions/outside.ts");
 
@@ -229,6 +232,11 @@ await check("ends again", wash.isOver);
 await act("is resumed once more", app.actions.resumeSessionAction(washing));
 terminal = await Terminal.next();
 await check("goes on with the new conversation", () => shows("Is it clean?")() && !shows("With soap?")());
+await app.stop();
+await setTimeout(30_000);
+await start(new URL(app.url).port);
+await terminal.write("Anything on?");
+await check("keeps its tools while the planner is off", heard("No events from"));
 await terminal.write("Is it dry?");
 await check("tells of an overload", async () => {
   return attentionOf(await wash.events())?.kind === "capacity" || wash.said();
