@@ -62,4 +62,4 @@ begin(app.getRequestHandler());
 if (!startedByHand()) console.log(`Tavrenly listens on http://${host}:${port}`);
 
 giveBackMemory();
-for (const signal of ["SIGINT", "SIGTERM"]) process.on(signal, stop);
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"]) process.on(signal, stop);

@@ -26,8 +26,8 @@ if (process.versions.node === projectNodeVersion()) {
   await tool.default(args);
 } else {
   const child = spawn(ownNode, process.argv.slice(1), { stdio: "inherit" });
-  // The terminal sends its Ctrl+C to both; the child decides when to stop.
-  process.on("SIGINT", () => {});
+  // The terminal tells both of its Ctrl+C and of its own end; the child decides when to stop.
+  for (const signal of ["SIGINT", "SIGHUP"]) process.on(signal, () => {});
   process.on("SIGTERM", () => child.kill());
   child.on("exit", (code) => process.exit(code ?? 1));
 }

@@ -1,14 +1,18 @@
 import { spawn } from "node:child_process";
-import { once } from "node:events";
 import { join } from "node:path";
 import { pathToFileURL } from "node:url";
-import { test } from "vitest";
+import { expect, test } from "vitest";
 
-test("a process stops also while it waits for a file that gives no answer", async () => {
+test("a process that waits for a file that gives no answer stops all the same, and closes what it holds", async () => {
   const { href } = pathToFileURL(join(import.meta.dirname, "stop.ts"));
-  const script = `import { read } from "node:fs"; import { stop } from "${href}"; read(0, () => {}); setTimeout(stop, 50);`;
+  const script = `
+    import { read, writeSync } from "node:fs";
+    import { stop } from "${href}";
+    process.on("exit", () => writeSync(1, "closed"));
+    read(0, () => {});
+    setTimeout(stop, 50);`;
   const child = spawn(process.execPath, ["--input-type=module", "-e", script], {
-    stdio: ["pipe", "ignore", "inherit"],
+    stdio: ["pipe", "pipe", "inherit"],
   });
-  await once(child, "exit");
+  expect((await child.stdout.toArray()).join("")).toBe("closed");
 });

@@ -3,6 +3,7 @@
  * drive that is gone, a name that nobody resolves.
  */
 export function stop(): void {
+  // The last listener: the others have closed what they hold.
   process.on("exit", () => {
     const isWaiting = process.getActiveResourcesInfo().some((name) => /^(FSReq|GetAddrInfo)/.test(name));
     if (isWaiting) process.kill(process.pid, "SIGKILL");

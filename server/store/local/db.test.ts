@@ -1,4 +1,4 @@
-import { copyFileSync, mkdirSync, readdirSync, readFileSync } from "node:fs";
+import { copyFileSync, mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { projectFolder, taskFolder } from "../../device/bindings.ts";
@@ -181,15 +181,29 @@ test("the plan has a new version when another server writes to its file", () => 
   expect(stateVersion()).toBeGreaterThan(before);
 });
 
-test("soon after a change the database's file holds it without the log beside it", () => {
+test("soon after a change or a start the database's file holds all, and the log beside it nothing", () => {
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   const folder = freshStart();
+  const copy = (name: string, files: string[]) => {
+    mkdirSync(join(folder, name));
+    for (const file of files) copyFileSync(join(folder, file), join(folder, name, file));
+    return join(folder, name);
+  };
+  db();
+  const other = new Connection(join(folder, "ombrisk.db"), { readonly: true });
+  other.exec("BEGIN; SELECT * FROM tasks");
   createTask({ title: "Kept", areaId: "work" });
+  const killed = copy("killed", ["ombrisk.db", "ombrisk.db-wal"]);
   vi.advanceTimersByTime(1000);
-  vi.useRealTimers();
-  const copied = join(folder, "copied");
-  mkdirSync(copied);
-  copyFileSync(join(folder, "ombrisk.db"), join(copied, "ombrisk.db"));
+  other.close();
+  vi.advanceTimersByTime(1000);
+  const copied = copy("copied", ["ombrisk.db"]);
+  expect(statSync(join(folder, "ombrisk.db-wal")).size).toBe(0);
+
+  freshStart({ folder: killed });
+  expect(getTask("WRK-1")?.title).toBe("Kept");
+  vi.advanceTimersByTime(1000);
+  expect(statSync(join(killed, "ombrisk.db-wal")).size).toBe(0);
   freshStart({ folder: copied });
   expect(getTask("WRK-1")?.title).toBe("Kept");
 });

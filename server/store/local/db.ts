@@ -13,7 +13,12 @@ export function localDbPath(): string {
   return process.env.OMBRISK_DB || join(dataDir(), "ombrisk.db");
 }
 
-const held = processWide("local-db", () => ({ connection: null as Connection | null }));
+const held = processWide("local-db", () => {
+  const slot = { connection: null as Connection | null };
+  // Closing empties the log.
+  process.on("exit", () => slot.connection?.close());
+  return slot;
+});
 
 /** This process's one connection to the local plan. The first call opens the file and brings it up to date. */
 export function db(): Connection {
@@ -83,7 +88,8 @@ function open(path: string): Connection {
     migrate(connection);
     settleReplacing(connection);
     connection.exec("PRAGMA busy_timeout = 0");
-    process.on("exit", () => connection.close());
+    // A process that was killed has left its log.
+    connection.mergeLater();
     return connection;
   } catch (error) {
     // The next call starts again with a connection that nothing has gone wrong on.

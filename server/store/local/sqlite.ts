@@ -35,7 +35,7 @@ export class Connection {
     const { changes, lastInsertRowid } = this.#prepared(sql).run(...values.map(bound));
     if (!this.inTransaction) {
       this.#flushSoon();
-      this.#mergeLater();
+      this.mergeLater();
     }
     return { changes, lastInsertRowid: Number(lastInsertRowid) };
   }
@@ -116,6 +116,23 @@ export class Connection {
     this.#driver.close();
   }
 
+  /**
+   * Once the writing pauses, the log goes into the database's file: a person may copy that file alone, or put another one
+   * in its place, over which SQLite would write what is left in the log.
+   */
+  mergeLater(): void {
+    this.#merging ??= setTimeout(() => {
+      try {
+        const { busy } = this.one<{ busy: number }>("PRAGMA wal_checkpoint(TRUNCATE)")!;
+        // Another program still reads the log.
+        if (busy) this.mergeLater();
+      } catch {
+        // The log stays valid, and the next write tries again.
+      }
+    }, 1000).unref();
+    this.#merging.refresh();
+  }
+
   #prepared(sql: string): Driver.Statement<unknown[], unknown> {
     let statement = this.#statements.get(sql);
     if (!statement) {
@@ -143,18 +160,6 @@ export class Connection {
   #openLog(): number {
     this.#log ??= openSync(`${this.path}-wal`, "r+");
     return this.#log;
-  }
-
-  /** Once the writing pauses, the log goes into the database's file: a person may copy that file alone. */
-  #mergeLater(): void {
-    this.#merging ??= setTimeout(() => {
-      try {
-        this.exec("PRAGMA wal_checkpoint(TRUNCATE)");
-      } catch {
-        // The log stays valid, and the next write tries again.
-      }
-    }, 1000).unref();
-    this.#merging.refresh();
   }
 }
 
