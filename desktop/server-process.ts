@@ -96,9 +96,16 @@ function openLog(file: string): number {
   return openSync(file, "a");
 }
 
-export function stopServer(desktop: Desktop): void {
-  desktop.server?.kill();
-  desktop.server = null;
+/**
+ * Has the server end by itself, so that it closes the plan's file. On Windows a signal ends it before it can, and so does
+ * the end of this process.
+ */
+export async function stopServer({ server }: Desktop): Promise<void> {
+  if (!server) return;
+  const ended = new Promise((done) => server.once("exit", done));
+  server.stdin!.destroy();
+  await Promise.race([ended, pause(5000)]);
+  server.kill("SIGKILL");
 }
 
 /** Ends the app, once the server has what its user was still typing. */
@@ -108,7 +115,7 @@ export async function quit(desktop: Desktop): Promise<void> {
     desktop.quitting = true;
     await leavePlanner(desktop);
   }
-  stopServer(desktop);
+  await stopServer(desktop);
   desktop.shell.app.quit();
 }
 

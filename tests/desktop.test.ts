@@ -312,12 +312,15 @@ test("what users get runs wherever they put it, with all it needs", async () => 
   expect(await desktop.ended).toBe(0);
 });
 
-/** Sleeps until it is woken, and does what files in its folder say. */
+/** Sleeps until it is woken, and does what files in its folder say. As on Windows, no signal lets it close its plan. */
 const SERVER = `
   const { createHmac } = require("node:crypto");
   const { existsSync } = require("node:fs");
   if (existsSync("broken")) process.exit(1);
-  process.stdin.resume().on("end", () => process.exit());
+  process.stdin.resume().on("end", () => setTimeout(() => {
+    console.log("closed the plan");
+    process.exit();
+  }, 300));
   require("node:http").createServer(({ url, headers }, response) => {
     if (!existsSync("awake")) return;
     const { pathname, searchParams } = new URL(url, "http://localhost");
@@ -383,5 +386,6 @@ test("a server that is slow, breaks or dies is told of, and the planner comes ba
   await expect.poll(starts).toBe(3);
   await expect.poll(dialogs).toEqual([]);
   await planner();
-  await desktop.quit();
+  expect(await startAgain({ folder: desktop.folder, program: [SHELL, app] }, "--quit")).toBe(0);
+  expect(log()).toContain("closed the plan");
 });
