@@ -193,10 +193,17 @@ export const missesAgents = () => agentsWanted && process.platform === "win32";
 
 /** Closes every page, and fails when a script failed in one. Open ones would follow the plan all the time. */
 export async function closePages() {
-  await Promise.all([...windows].map((window) => window.close()));
+  await Promise.all([...windows].map(closeWindow));
   windows.clear();
   const errors = pageErrors.splice(0);
   if (errors.length > 0) throw new Error(`Scripts failed in the opened pages:\n${errors.join("\n")}`);
+}
+
+/** Chromium forgets to close a page that gets its next document at that moment, and has to be told again. */
+async function closeWindow(window: BrowserContext) {
+  const again = setTimeout(() => window.pages().map((page) => page.close()), 2000);
+  await window.close();
+  clearTimeout(again);
 }
 
 /** Ends every server and the browser, and removes their folders. */
