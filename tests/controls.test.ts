@@ -189,10 +189,7 @@ test("a day and then a time are chosen in one opening, however long the day take
   await page.keyboard.type("15:00");
   await button("Sunday 17 March 2030").click();
   await time.click();
-  await page.keyboard.type("25:00");
-  await page.getByLabel("Type a date").focus();
-  expect([await time.inputValue(), await time.getAttribute("aria-invalid")]).toEqual(["25:00", "true"]);
-  await time.fill("16:00");
+  await page.keyboard.type("16:00");
   await page.mouse.click(900, 500);
   await page.getByLabel("Type a date").waitFor({ state: "detached" });
   expect((await sent.textContent())!.split(", ")).toEqual([
@@ -207,6 +204,7 @@ test("a day and then a time are chosen in one opening, however long the day take
 
 test("dates are typed in words or walked through by key, and Escape leaves one step at a time", async () => {
   const line = page.getByLabel("Type a date");
+  const time = page.getByLabel("Time", { exact: true });
   await button("Due date").click();
   await line.fill("o 9.15");
   await page.getByRole("button", { name: "Sunday 31 March, 09:15" }).waitFor();
@@ -218,18 +216,30 @@ test("dates are typed in words or walked through by key, and Escape leaves one s
   expect(await focused()).toBe("1");
   await page.getByText("April 2030").waitFor();
   await press("Enter", "ArrowDown", "Escape");
-  expect(await page.getByLabel("Time", { exact: true }).inputValue()).toBe("");
+  expect(await time.inputValue()).toBe("");
   await press("Escape");
   expect([await line.count(), await focused()]).toEqual([0, "Due date"]);
   expect(await page.locator("#dates").textContent()).toBe("2030-04-01");
 
+  // What is typed holds for a time that is added, and counts also from beside its line, but not half typed.
   await button("Due date").click();
   await line.fill("14 march 2030");
-  await button("Sunday 31 March 2030").focus();
-  await press("Tab");
+  await time.click();
   await page.keyboard.type("10:00");
   await press("Enter");
-  expect(await page.locator("#dates").textContent()).toBe("2030-04-01, 2030-03-14T10:00");
+  await button("Due date").click();
+  await line.fill("fri 1");
+  await page.mouse.click(900, 500);
+  await button("Due date").click();
+  await line.fill("15 march 2030");
+  await button("Next month").click();
+  await page.mouse.click(900, 500);
+  await line.waitFor({ state: "detached" });
+  expect((await page.locator("#dates").textContent())!.split(", ").slice(1)).toEqual([
+    "2030-03-14",
+    "2030-03-14T10:00",
+    "2030-03-15",
+  ]);
 });
 
 test("an unanswered request offers another computer, and older ones stay away once it is dismissed", async () => {

@@ -11,11 +11,12 @@ import {
   useRef,
   useState,
 } from "react";
+import { flushSync } from "react-dom";
 import { dateOnly, parseLocal, timeOf, todayStr } from "../../server/domain/dates.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { LAYER, placeDates, type Size, windowSize } from "../shell/layers.ts";
 import { Button, cx, Floating } from "../shell/ui.tsx";
-import { quickPicks, typedValue, withTimeOfDay } from "./date-values.ts";
+import { isHalfTyped, quickPicks, typedValue, withTimeOfDay } from "./date-values.ts";
 import { MonthGrid } from "./month-grid.tsx";
 import { useParser } from "./parser.ts";
 import { TimeField } from "./time-field.tsx";
@@ -46,6 +47,7 @@ export function DatePicker({ value, withTime, onChange, onDone, children }: Date
   const text = typed.trim();
   const read = useMemo(() => (text && parser ? parser.parseWhen(text) : null), [text, parser]);
   const candidate = read && typedValue(read, day, time, withTime);
+  const isWhole = read !== null && !isHalfTyped(text, read);
 
   useLayoutEffect(() => {
     // On a touch screen the focus would bring up the keyboard over the days.
@@ -59,7 +61,8 @@ export function DatePicker({ value, withTime, onChange, onDone, children }: Date
   }
 
   function pick(day: string) {
-    send(day, time, !withTime);
+    // What was typed is gone before the focus moves, which would have it count.
+    flushSync(() => send(day, time, !withTime));
     timeField.current?.focus();
   }
 
@@ -72,16 +75,18 @@ export function DatePicker({ value, withTime, onChange, onDone, children }: Date
     event.preventDefault();
   }
 
-  /** What was typed counts once its field is left, but not for another day or when only the window changes. */
-  function onLineBlur({ currentTarget: line, relatedTarget: next }: FocusEvent) {
-    const isChoosing = next !== timeField.current && line.parentElement!.contains(next);
-    if (!candidate || isChoosing || document.activeElement === line) return;
-    send(dateOnly(candidate), timeOf(candidate) ?? "", false);
+  /** What was typed counts once the user goes on to the time or elsewhere, but not when only the window changes. */
+  function onBlur({ currentTarget: picker, target, relatedTarget: next }: FocusEvent) {
+    if (!candidate || document.activeElement === target) return;
+    if (next === timeField.current || (isWhole && !picker.contains(next))) {
+      send(dateOnly(candidate), timeOf(candidate) ?? "", false);
+    }
   }
 
   const today = todayStr();
   return (
-    <div className="p-1">
+    // biome-ignore lint/a11y/noStaticElementInteractions: it hears that its fields are left
+    <div className="p-1" onBlur={onBlur}>
       <input
         ref={line}
         className="field"
@@ -92,7 +97,6 @@ export function DatePicker({ value, withTime, onChange, onDone, children }: Date
         value={typed}
         onChange={(event) => setTyped(event.target.value)}
         onKeyDown={onLineKey}
-        onBlur={onLineBlur}
       />
       <div className="my-1.5 h-14.5">
         {!text && (
@@ -112,7 +116,11 @@ export function DatePicker({ value, withTime, onChange, onDone, children }: Date
           </div>
         )}
         {candidate && (
-          <button type="button" className="menu-item active" onClick={() => onChange(candidate, true)}>
+          <button
+            type="button"
+            className={cx("menu-item", isWhole ? "active" : "text-mut")}
+            onClick={() => onChange(candidate, true)}
+          >
             <span className="min-w-0 flex-1 truncate">
               {t.date(parseLocal(candidate), timeOf(candidate) ? "EEEE d MMMM, HH:mm" : "EEEE d MMMM")}
             </span>
@@ -132,9 +140,7 @@ export function DatePicker({ value, withTime, onChange, onDone, children }: Date
               field={timeField}
               value={time}
               onChange={(time, final) => {
-                // By key the field is reached past the days, with the typed one still in its line.
-                const on = candidate ? dateOnly(candidate) : day;
-                if (on || time) send(on || today, time, final && on !== "");
+                if (day || time) send(day || today, time, final && day !== "");
               }}
             />
           )}

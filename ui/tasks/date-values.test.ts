@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { monthsFrom } from "../../server/domain/dates.ts";
-import { daysAround, nearestTime, quickPicks, TIMES, typedValue } from "./date-values.ts";
+import { parseWhen } from "../../server/domain/parse.ts";
+import { daysAround, isHalfTyped, nearestTime, quickPicks, TIMES, typedValue } from "./date-values.ts";
 
 test("quick picks lie where people expect them on every day of the week", () => {
   const days = (today: string) => quickPicks(today).map(({ day, hint }) => `${day.slice(8)} ${hint}`);
@@ -23,6 +24,15 @@ test("a typed time moves the time of the chosen day, a typed day keeps it", () =
   expect(typedValue(time, "", "", true)).toBe("2026-10-08T10:00");
   expect(typedValue(day, "2026-12-24", "18:00", true)).toBe("2026-10-09T18:00");
   expect(typedValue({ ...day, time: "10:00" }, "", "", false)).toBe("2026-10-09");
+});
+
+test("a date that is still being typed is told from a short one", () => {
+  const now = new Date("2026-10-05T09:00");
+  const halfTyped = (text: string) => isHalfTyped(text, parseWhen(text, now)!);
+  expect(["fri 1", "pt 2", "14 march 2", "31 d", "14 m"].filter((text) => !halfTyped(text))).toEqual([]);
+  expect(["fri 9", "fri 10", "dec 1", "tomorrow at 2", "o 1", "in 2 h", "31 dec"].filter(halfTyped)).toEqual(
+    [],
+  );
 });
 
 test("a time stands at the nearest half hour of the list", () => {

@@ -1,4 +1,12 @@
-import { type KeyboardEvent, type RefObject, useId, useLayoutEffect, useRef, useState } from "react";
+import {
+  type KeyboardEvent,
+  type RefObject,
+  type SyntheticEvent,
+  useId,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from "react";
 import { parseTime } from "../../server/domain/dates.ts";
 import { Icon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
@@ -42,6 +50,14 @@ export function TimeField({ value, onChange, field }: TimeFieldProps) {
     forget();
   }
 
+  /** A new time takes the place of the old one, but not of what is half typed when the window gets the focus back. */
+  function selectTime(event: SyntheticEvent<HTMLInputElement>) {
+    if (typed !== null) return;
+    event.currentTarget.select();
+    // Letting go of the mouse would leave only the caret.
+    event.preventDefault();
+  }
+
   function onKeyDown(event: KeyboardEvent) {
     if (event.nativeEvent.isComposing) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
@@ -76,15 +92,14 @@ export function TimeField({ value, onChange, field }: TimeFieldProps) {
           setTyped(event.target.value);
           setOpen(true);
         }}
-        onFocus={(event) => event.target.select()}
-        // A click on what is selected would leave only the caret there.
-        onMouseUp={(event) => event.preventDefault()}
+        onFocus={selectTime}
+        onMouseUp={selectTime}
         onClick={() => setOpen(true)}
         onKeyDown={onKeyDown}
-        onBlur={() => {
-          // What is no time stays, marked as wrong.
-          if (time === null) return setOpen(false);
-          if (typed !== null) onChange(time, false);
+        onBlur={({ target }) => {
+          // Only the window was left.
+          if (document.activeElement === target) return;
+          if (typed !== null && time !== null) onChange(time, false);
           forget();
         }}
       />

@@ -33,7 +33,7 @@ export function ChipMenu({ task, kind, anchor, actions, onClose }: MenuProps) {
   const [picking, setPicking] = useState(false);
   const [deleting, setDeleting] = useState(false);
   const present = (kind === "due" ? task.dueDate : kind === "plan" ? task.plannedDate : null) ?? "";
-  /** Counts once the user goes on elsewhere, but not after Escape. */
+  /** Counts once the user goes on elsewhere, but not after Escape. One press may end its typing and close the menu. */
   const picked = useRef(present);
 
   const closing = (action: () => void) => () => {
