@@ -139,7 +139,7 @@ test("a task stays open alone in its place while the user turns to another month
   await details.waitFor();
   expect(await details.evaluate((panel) => panel === document.activeElement)).toBe(true);
   // Beside it a smaller window still has room for the month's name.
-  await page.setViewportSize({ width: 960, height: 900 });
+  await page.setViewportSize({ width: 800, height: 900 });
   await page.getByText(first.toLocaleDateString("en", { month: "short", year: "numeric" })).waitFor();
   await page.setViewportSize({ width: 1280, height: 900 });
   await page.getByRole("link", { name: "Next month" }).click();

@@ -8,7 +8,7 @@ type HeaderProps = {
   mark?: ReactNode;
   title: string;
   subtitle?: ReactNode;
-  /** In a view as narrow as a phone the subtitle stands in place of the title, while there is room for it. */
+  /** In a view as narrow as a phone the subtitle stands in place of the title. */
   phoneSubtitleOnly?: boolean;
   /** For one that changes: room for the longest, so that the buttons behind it stay under the pointer. */
   subtitleRoom?: string;
@@ -26,7 +26,7 @@ export function ViewHeader({
 }: HeaderProps) {
   const leads = phoneSubtitleOnly && Boolean(subtitle);
   return (
-    <header className="view-head @max-xs/view:px-2">
+    <header className="view-head @max-[340px]/view:px-2">
       {mark ?? <Icon name={icon} className="max-sm:hidden" />}
       <h1 className={cx(leads && "max-sm:sr-only @max-md/view:sr-only")}>{title}</h1>
       {subtitle && (
@@ -34,7 +34,7 @@ export function ViewHeader({
           className={cx(
             "subtitle",
             subtitleRoom,
-            leads && "max-sm:font-medium max-sm:text-fg max-sm:text-view sm:@max-[340px]/view:hidden",
+            leads && "max-sm:font-medium max-sm:text-fg max-sm:text-view",
           )}
         >
           {subtitle}
