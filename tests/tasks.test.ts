@@ -333,7 +333,7 @@ test("a double click takes one sub-task away, not the next one too", async () =>
 });
 
 test("a menu stays while the list behind it shifts, and a typed date counts unless Escape takes it back", async () => {
-  const { link } = await add({ title: "Pay rent" });
+  const { id, link } = await add({ title: "Pay rent" });
   const page = await app.open(link);
   const due = field(page, "Due date");
   const type = async (date: string) => {
@@ -350,6 +350,14 @@ test("a menu stays while the list behind it shifts, and a typed date counts unle
   await type("14 march 2030");
   await page.mouse.click(300, 600);
   await due.getByText("Thu 14 Mar").waitFor();
+
+  await page.getByRole("link", { name: "Upcoming" }).click();
+  await page.waitForURL("**/upcoming");
+  await page.goBack();
+  await type("15 march 2030");
+  await page.goForward();
+  const stored = async () => (await (await app.request(`/api/tasks/${id}/work`)).json()).task.dueDate;
+  await expect.poll(stored).toBe("2030-03-15");
 });
 
 test("quick changes build on each other while they are still being saved", async () => {

@@ -88,7 +88,7 @@ export const windowSize = (): Size => ({ width: window.innerWidth, height: windo
 
 /* What is open: one stack, the newest on top. */
 
-export type Cause = "escape" | "press" | "scroll" | "resize";
+export type Cause = "escape" | "press" | "scroll" | "resize" | "popstate";
 type Part = RefObject<HTMLElement | null>;
 
 type LayerOptions = {
@@ -136,13 +136,13 @@ const holds = (part: Part | undefined, target: EventTarget | null) =>
 
 /** Heard before anything on the page hears them. */
 const EARLY = ["mousedown", "click", "scroll"];
-const EVENTS = [...EARLY, "keydown", "pointerdown", "resize"];
+const EVENTS = [...EARLY, "keydown", "pointerdown", "resize", "popstate"];
 
 function hear(event: Event) {
   if (event.type === "keydown") onKey(event as KeyboardEvent);
   else if (event.type === "mousedown" || event.type === "click") holdBack(event as MouseEvent);
   else if (event.type === "pointerdown") closeAbove(event.target, "press", event);
-  else closeAbove(event.target, event.type as "scroll" | "resize", event);
+  else closeAbove(event.target, event.type as Cause, event);
 }
 
 function onKey(event: KeyboardEvent) {
