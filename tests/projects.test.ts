@@ -7,6 +7,7 @@ beforeAll(async () => {
 });
 
 test("areas and projects are made, named and dated in their table", async () => {
+  await app.actions.createProjectAction({ name: "Budget", areaId: "work" });
   const page = await app.open("/projects");
   const main = page.getByRole("region", { name: "Projects", exact: true });
 
@@ -35,12 +36,14 @@ test("areas and projects are made, named and dated in their table", async () => 
   await page.reload();
   await main.getByRole("link", { name: "Fish pond" }).waitFor();
 
-  // Whoever goes on elsewhere gets there, and what was typed is kept.
+  // Whoever goes on elsewhere gets there, also past the row that was being named, and what was typed is kept.
   const sidebar = page.getByRole("navigation", { name: "Main" });
-  await main.getByRole("button", { name: "New project in Garden" }).click();
+  await sidebar.getByRole("link", { name: "Work", exact: true }).hover();
+  await sidebar.getByRole("button", { name: "New project in Work" }).click();
   await page.keyboard.type("Shed");
-  await sidebar.getByRole("link", { name: "Upcoming" }).click();
-  await page.getByRole("region", { name: "Upcoming" }).waitFor();
+  await sidebar.getByRole("link", { name: "Personal", exact: true }).click();
+  await sidebar.getByRole("link", { name: "Shed" }).waitFor();
+  await page.waitForURL("**/area/personal");
   await page.goBack();
   await main.getByRole("link", { name: "Shed" }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "Rename" }).click();

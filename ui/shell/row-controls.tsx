@@ -8,8 +8,8 @@ import { cx } from "./ui.tsx";
 
 /* What the rows of areas and projects have in common, in the sidebar and in tables. */
 
-type InlineNameProps = {
-  initial: string;
+export type InlineNameProps = {
+  initial?: string;
   placeholder: string;
   /** `entered` says that Enter ended it, rather than the user going on elsewhere. */
   onSave: (name: string, entered: boolean) => void;
@@ -18,7 +18,7 @@ type InlineNameProps = {
 };
 
 /** A name being written where it stands. */
-export function InlineName({ initial, placeholder, onSave, onCancel, className }: InlineNameProps) {
+export function InlineName({ initial = "", placeholder, onSave, onCancel, className }: InlineNameProps) {
   const field = useRef<HTMLInputElement>(null);
   useLayoutEffect(() => {
     // Selecting alone would leave it out of sight at the end of a long list.
@@ -42,9 +42,13 @@ export function InlineName({ initial, placeholder, onSave, onCancel, className }
   // Going back takes the field away with its page. A layout effect ends while it is still there.
   useLayoutEffect(() => {
     const onGone = () => leave();
+    // A press elsewhere ends the naming at once. Without this row, what is pressed may lie elsewhere by its release.
+    const onPress = ({ target, pointerId }: PointerEvent) => (target as Element).setPointerCapture(pointerId);
     window.addEventListener("pagehide", onGone);
+    window.addEventListener("pointerdown", onPress, true);
     return () => {
       window.removeEventListener("pagehide", onGone);
+      window.removeEventListener("pointerdown", onPress, true);
       leave();
     };
   }, []);

@@ -188,7 +188,7 @@ export function SidebarAreas({ usage, path, Workspace, selection, onSelect, onBu
         mark={ring}
         initial={name}
         placeholder={t("Project name")}
-        onEnd={() => rows.rename(row)}
+        onCancel={() => rows.rename(row)}
         onSave={(name) => rows.rename(row, name, () => showProjects(renaming(id, name)))}
       />
     );
@@ -204,7 +204,7 @@ export function SidebarAreas({ usage, path, Workspace, selection, onSelect, onBu
           mark={<SidebarAreaMark area={area} />}
           initial={name}
           placeholder={t("Area name")}
-          onEnd={() => rows.rename(row)}
+          onCancel={() => rows.rename(row)}
           onSave={(name) => rows.rename(row, name, () => showAreas(renaming(id, name)))}
         />
       );
@@ -240,7 +240,7 @@ export function SidebarAreas({ usage, path, Workspace, selection, onSelect, onBu
     <NameRow
       mark={<ProgressRing size={16} pct={0} color={area.color} />}
       placeholder={t("Project in {0}", [area.name])}
-      onEnd={endCreating}
+      onCancel={endCreating}
       onSave={(name, entered) => rows.createProject(name, area.id, entered)}
     />
   );
@@ -252,7 +252,7 @@ export function SidebarAreas({ usage, path, Workspace, selection, onSelect, onBu
         className={AREA_NAME}
         mark={<SidebarAreaMark area={{ id: "", picture: null, icon: null, color }} />}
         placeholder={t("Area name")}
-        onEnd={endCreating}
+        onCancel={endCreating}
         onSave={(name) => rows.createArea(name, color, setAdded)}
       />
     );

@@ -1,7 +1,7 @@
 import type { ReactNode } from "react";
 import type { Area } from "../../server/domain/types.ts";
 import { AreaMark, Icon } from "./icons.tsx";
-import { InlineName } from "./row-controls.tsx";
+import { InlineName, type InlineNameProps } from "./row-controls.tsx";
 import { cx } from "./ui.tsx";
 
 /* What the sidebar's rows of areas and projects are made of. */
@@ -9,25 +9,12 @@ import { cx } from "./ui.tsx";
 /** Keeps the room of the button that folds an area, so that its name stays where it was. */
 export const AREA_NAME = "gap-1.5 pl-6.5";
 
-type NameRowProps = {
-  className?: string;
-  mark: ReactNode;
-  initial?: string;
-  placeholder: string;
-  onEnd: () => void;
-  onSave: (name: string, entered: boolean) => void;
-};
-
 /** A name being written in its place. */
-export function NameRow({ className, mark, initial = "", placeholder, onEnd, onSave }: NameRowProps) {
-  const save = (name: string, entered: boolean) => {
-    onEnd();
-    onSave(name, entered);
-  };
+export function NameRow({ className, mark, ...name }: InlineNameProps & { mark: ReactNode }) {
   return (
     <div className={cx("side-row", className)}>
       {mark}
-      <InlineName {...{ initial, placeholder }} onSave={save} onCancel={onEnd} />
+      <InlineName {...name} />
     </div>
   );
 }

@@ -1,10 +1,10 @@
+import { useRouter } from "next/navigation";
 import { type ReactNode, useCallback, useState } from "react";
 import type { Area, Project } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "./action.ts";
 import { AreaMenu, type MenuProps, type WorkspaceField } from "./area-menus.tsx";
 import type { PopoverAnchor } from "./layers.ts";
-import { useNewProject } from "./new-project.ts";
 import { ProjectMenu } from "./project-menus.tsx";
 import type { Kind } from "./sidebar-order.ts";
 
@@ -20,8 +20,8 @@ export const isRow = (row: Row, other: Row | null) => row.kind === other?.kind &
  * made, and areas fold.
  */
 export function useAreaRows() {
+  const router = useRouter();
   const { run } = useAction();
-  const createProject = useNewProject();
   const [menu, setMenu] = useState<OpenMenu | null>(null);
   const [renamed, setRenamed] = useState<Row | null>(null);
   /** What is being made: a project in the area with this id, or an area. */
@@ -66,13 +66,23 @@ export function useAreaRows() {
     startArea: () => setCreating("area"),
     startProject,
     endCreating: () => setCreating(null),
-    createProject,
-    createArea: (name: string, color: string, onCreated?: (id: string | undefined) => void) =>
+    /** Opens its page, unless the user has gone on elsewhere. */
+    createProject(name: string, areaId: string, opens: boolean) {
+      setCreating(null);
+      run(async () => {
+        const answer = await actions.createProjectAction({ name, areaId });
+        if (opens && answer.ok && answer.id) router.push(`/project/${answer.id}`);
+        return answer;
+      });
+    },
+    createArea(name: string, color: string, onCreated?: (id: string | undefined) => void) {
+      setCreating(null);
       run(async () => {
         const answer = await actions.createAreaAction({ name, color });
         onCreated?.(answer.id);
         return answer;
-      }),
+      });
+    },
   };
 }
 

@@ -10,7 +10,7 @@ import { ViewHeader } from "../../shell/heads.tsx";
 import { useScrollPlace } from "../../shell/history.ts";
 import { AreaMark, Icon, ProgressRing } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
-import { InlineName } from "../../shell/row-controls.tsx";
+import { InlineName, type InlineNameProps } from "../../shell/row-controls.tsx";
 import { Button, cx, Dot, Menu } from "../../shell/ui.tsx";
 import { isRow, type Row, RowMenu, useAreaRows } from "../../shell/use-area-rows.tsx";
 import { AreaRow, COLUMNS, GOES_FIRST, GOES_LAST, GOES_NEXT, ProjectRow, TABLE } from "./rows.tsx";
@@ -37,23 +37,11 @@ export function ProjectsView({ areas, projects, usage, today }: ProjectsProps) {
     onRenamed: rows.rename,
   });
 
-  const newName = (
-    placeholder: string,
-    mark: ReactNode,
-    onSave: (name: string, entered: boolean) => void,
-  ) => (
+  const newName = (placeholder: string, mark: ReactNode, onSave: InlineNameProps["onSave"]) => (
     <tr className="flex h-row items-center gap-2 border-line border-b pr-inset pl-9">
       <td className="contents">
         {mark}
-        <InlineName
-          initial=""
-          placeholder={placeholder}
-          onCancel={endCreating}
-          onSave={(name, entered) => {
-            endCreating();
-            onSave(name, entered);
-          }}
-        />
+        <InlineName placeholder={placeholder} onCancel={endCreating} onSave={onSave} />
       </td>
     </tr>
   );
