@@ -51,7 +51,11 @@ test("Escape and a press beside it close a menu, not the dialog it was opened fr
   await page.keyboard.type("Call the insurer");
   const title = page.getByLabel("Title");
 
-  for (const dismiss of [() => press("Escape"), () => page.mouse.click(20, 650)]) {
+  const holdEscape = async () => {
+    for (const _ of [1, 2, 3]) await page.keyboard.down("Escape");
+    await page.keyboard.up("Escape");
+  };
+  for (const dismiss of [holdEscape, () => page.mouse.click(20, 650)]) {
     await button("Project").click();
     await item("Garden").waitFor();
     await dismiss();
@@ -78,7 +82,7 @@ test("a double click opens a dialog and presses nothing in it", async () => {
 test("a press beside a dialog closes it and presses nothing under it", async () => {
   await button("New task").click();
   const { x, y } = (await button("Under").boundingBox())!;
-  await page.mouse.click(x + 5, y + 5);
+  await page.mouse.dblclick(x + 5, y + 5);
   await page.getByRole("dialog").waitFor({ state: "detached" });
 
   await button("New task").click();

@@ -55,7 +55,7 @@ test("as long as the pointer rests, it moves the same task on", async () => {
   const down = page.getByRole("button", { name: /^Move .* down$/ }).first();
   await down.hover();
   const { x, y } = (await down.boundingBox())!;
-  for (let click = 0; click < 4; click++) await page.mouse.click(x + 9, y + 9);
+  await page.mouse.click(x + 9, y + 9, { clickCount: 4 });
   await expect.poll(() => order(page)).toBe([...others, first].join(" "));
 });
 

@@ -3,6 +3,7 @@ import { headers } from "next/headers.js";
 import type { ReactNode } from "react";
 import { preload } from "react-dom";
 import { LanguageProvider } from "../../ui/shell/language.tsx";
+import { SinglePresses } from "../../ui/shell/presses.ts";
 import { ThemeSync } from "../../ui/shell/theme.tsx";
 import { ThemeScript } from "../../ui/shell/theme-script.tsx";
 import { getTranslation } from "./translation.ts";
@@ -36,6 +37,7 @@ export default async function RootLayout({ children }: { children: ReactNode }) 
       <body>
         <LanguageProvider language={language}>
           <ThemeSync />
+          <SinglePresses />
           {children}
         </LanguageProvider>
       </body>

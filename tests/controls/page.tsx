@@ -11,6 +11,7 @@ import { ConfirmDialog, Dialog } from "../../ui/shell/dialog.tsx";
 import { publishLaunchState } from "../../ui/shell/live-state.ts";
 import { Picker } from "../../ui/shell/picker.tsx";
 import { Popover, PopoverItem, usePopover } from "../../ui/shell/popover.tsx";
+import { SinglePresses } from "../../ui/shell/presses.ts";
 import { ThemeSelector, ThemeSync, ThemeToggle } from "../../ui/shell/theme.tsx";
 import { Button, Menu, Toaster, toast } from "../../ui/shell/ui.tsx";
 import { DateField } from "../../ui/tasks/date-picker.tsx";
@@ -121,6 +122,7 @@ function Page() {
       <ThemeSelector />
       <ThemeToggle />
       <ThemeSync />
+      <SinglePresses />
       <Toaster />
     </main>
   );

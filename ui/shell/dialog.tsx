@@ -129,8 +129,7 @@ export function ConfirmDialog({
     if (control && control !== confirm.current) return;
     event.preventDefault();
     if (event.key === " ") return;
-    // The Enter that chose "Delete…" in a menu is still held down when the question appears.
-    if (allowed && !event.repeat && !strayed.current) onConfirm();
+    if (allowed && !strayed.current) onConfirm();
     strayed.current = false;
   });
 

@@ -134,13 +134,10 @@ export const isWriting = (target: EventTarget | null) =>
 const holds = (part: Part | undefined, target: EventTarget | null) =>
   target instanceof Node && !!part?.current?.contains(target);
 
-/** Heard before anything on the page hears them. */
-const EARLY = ["mousedown", "click", "scroll"];
-const EVENTS = [...EARLY, "keydown", "pointerdown", "resize", "popstate"];
+const EVENTS = ["keydown", "pointerdown", "scroll", "resize", "popstate"];
 
 function hear(event: Event) {
   if (event.type === "keydown") onKey(event as KeyboardEvent);
-  else if (event.type === "mousedown" || event.type === "click") holdBack(event as MouseEvent);
   else if (event.type === "pointerdown") closeAbove(event.target, "press", event);
   else closeAbove(event.target, event.type as Cause, event);
 }
@@ -152,19 +149,6 @@ function onKey(event: KeyboardEvent) {
   if (event.key !== "Escape") return;
   if (top) event.preventDefault();
   for (const layer of top ? [top] : stack) layer.close("escape", event);
-}
-
-/** What was open when the first press of a click came, be it a double one. */
-let openBefore = stack;
-
-/** The second press of a double click presses nothing in what the first one has opened. */
-function holdBack(event: MouseEvent) {
-  if (event.type === "mousedown" && event.detail < 2) openBefore = stack;
-  const top = topmost();
-  if (event.detail < 2 || !top || openBefore.includes(top)) return;
-  if (!top.modal && !holds(top.panel, event.target)) return;
-  event.preventDefault();
-  event.stopPropagation();
 }
 
 /** Closes every layer above the one in which it happened. */
@@ -228,13 +212,12 @@ function focused(): HTMLElement[] {
 }
 
 function enter(layer: Layer): () => void {
-  if (stack.length === 0)
-    for (const name of EVENTS) window.addEventListener(name, hear, EARLY.includes(name));
+  if (stack.length === 0) for (const name of EVENTS) window.addEventListener(name, hear, name === "scroll");
   stack = [...stack, layer];
   return () => {
     stack = stack.filter((other) => other !== layer);
     if (stack.length === 0)
-      for (const name of EVENTS) window.removeEventListener(name, hear, EARLY.includes(name));
+      for (const name of EVENTS) window.removeEventListener(name, hear, name === "scroll");
   };
 }
 

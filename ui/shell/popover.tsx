@@ -91,7 +91,6 @@ export function PopoverItem({
       role="menuitem"
       aria-expanded={expanded}
       className={cx("menu-item", danger && "danger")}
-      onKeyDown={(event) => event.key === "Enter" && event.repeat && event.preventDefault()}
       onClick={onClick}
     >
       <MenuRow icon={icon} label={children} hint={hint} />

@@ -46,7 +46,7 @@ export function EntryDialog(props: EntryDialogProps) {
     if (key === "Enter" && (withCtrl || target instanceof HTMLInputElement)) {
       if (event.nativeEvent.isComposing) return;
       event.preventDefault();
-      if (!event.repeat) onFinish();
+      onFinish();
     } else if (key.length === 1 && !withCtrl && !event.altKey && !isTyped(key, target as Element)) {
       // Whoever types beside a field means the title: the letter lands in what has the focus by then.
       event.currentTarget.querySelector("input")?.focus();

@@ -90,8 +90,6 @@ export function Tick({ status, title, onToggle }: TickProps) {
       aria-label={isOpenTask({ status }) ? t("Mark as done") : t("Mark as not done")}
       title={title}
       aria-busy={pending}
-      // A key that is held down would finish one task after the other.
-      onKeyDown={(event) => event.repeat && event.preventDefault()}
       onClick={once(() => run(onToggle))}
     >
       <StatusIcon status={status} />

@@ -8,6 +8,6 @@ export const pressable = (action: () => void) => ({
   onKeyDown(event: KeyboardEvent) {
     if (event.key !== "Enter" && event.key !== " ") return;
     event.preventDefault();
-    action();
+    if (!event.repeat) action();
   },
 });

@@ -63,7 +63,12 @@ export function TaskOrder({ project, items: stored, reveal, children, ...row }: 
     ),
   };
   return (
-    <section className="view max-md:hidden" aria-label={t("Task order")} onClickCapture={onClickCapture}>
+    <section
+      className="view max-md:hidden"
+      aria-label={t("Task order")}
+      data-counts-clicks
+      onClickCapture={onClickCapture}
+    >
       <RowSections sections={[tasks]} name={project.id} reveal={reveal}>
         {children}
       </RowSections>

@@ -1,0 +1,47 @@
+"use client";
+
+import { useLayoutEffect } from "react";
+
+/** The control whose word or icon was hit, or a place in which every click of a quick series counts. */
+const pressedAt = (target: Element) =>
+  target.closest("[data-counts-clicks]") ?? target.closest("a, button, [tabindex]") ?? target;
+
+function hold(event: Event) {
+  event.preventDefault();
+  event.stopPropagation();
+}
+
+/**
+ * A double click is one press, and so is a key that is held down. What it has opened or laid bare, be it a dialog or
+ * another page, lies under the pointer or has the keyboard before it is over: nothing in there is pressed.
+ */
+export function SinglePresses(): null {
+  useLayoutEffect(() => {
+    let pressed: Element | null = null;
+    let isHeld = false;
+    const onMouseDown = (event: MouseEvent) => {
+      const target = event.target as Element;
+      const control = pressedAt(target);
+      if (event.detail < 2) pressed = control;
+      // In a field there is nothing to press: a double click selects a word.
+      isHeld = control !== pressed && !target.matches(":read-write");
+      if (isHeld) hold(event);
+    };
+    const onClick = (event: MouseEvent) => {
+      if (isHeld && event.detail > 1) hold(event);
+    };
+    const onKeyDown = (event: KeyboardEvent) => {
+      const { key, repeat, ctrlKey, metaKey } = event;
+      if (!repeat || (key !== "Enter" && key !== "Escape")) return;
+      const writesLines = (event.target as Element).matches(":read-write:not(input)");
+      if (key === "Escape" || ctrlKey || metaKey || !writesLines) hold(event);
+    };
+    const listening = new AbortController();
+    const early = { capture: true, signal: listening.signal };
+    window.addEventListener("mousedown", onMouseDown, early);
+    window.addEventListener("click", onClick, early);
+    window.addEventListener("keydown", onKeyDown, early);
+    return () => listening.abort();
+  }, []);
+  return null;
+}
