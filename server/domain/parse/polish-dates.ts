@@ -130,13 +130,13 @@ const PHRASES: [polish: string, english: (phrase: string) => string][] = [
   [`(?=${HOUR_WORD})(?<=${LEAD} )${HOUR_WORD}`, clock],
   // Jutro budzik 5:15
   [raw`[1-5][:.][0-5]\d(?:(?=.*${ANY_POLISH})|(?<=${ANY_POLISH}.*))`, (time) => `0${time}`],
-  // Jutro 14 odebrać Leona: a number counts no verb.
-  [raw`(?:[7-9]|1\d|2[0-3])(?= \p{L}+[aeiouyą]ć${WORD_END})(?<=${DATE_WORD},? \d+)`, (hour) => `at ${hour}`],
+  // Jutro 14 odebrać Leona: a number counts no verb, but "10 zdjęć" are photos.
+  [raw`(?:[7-9]|1\d|2[0-3])(?= \p{L}+(?<!ę)ć${WORD_END})(?<=${DATE_WORD},? \d+)`, (hour) => `at ${hour}`],
 
-  // Satuday, w czwratek, 730pm, 7a-7p
+  // Satuday, w czwratek, 730pm, 7a-7p. A Polish class is called "7a".
   [`(?:we? )?(?:${anyOf(MISSPELT_DAYS)})`, (phrase) => inEnglish(phrase.split(" ").at(-1), MISSPELT_DAYS)],
   [BARE_TIME, (time) => time.replace(/(?=\d\d(?!\d))/g, ":")],
-  [raw`\d\d?(?:a-\d\d?p|p-\d\d?a)`, (hours) => hours.replace(/[ap]/gi, "$&m")],
+  [raw`\d\d?(?:[ap]-\d\d?p|p-\d\d?a)`, (hours) => hours.replace(/[ap]/gi, "$&m")],
 ];
 
 const POLISH_PHRASE = new RegExp(

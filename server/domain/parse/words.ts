@@ -193,8 +193,8 @@ const NO_MONTH = raw`(?<! sie(?= \p{L}{3}))(?<! lip(?= (?:balm|gloss|stick)))`;
 export const POLISH_MONTH = `(?:${anyOf(POLISH_MONTHS, SHORT_MONTHS)})${NO_MONTH}`;
 
 /**
- * With one letter missing, or swapped with the next: "satuday", "czwratek". Shorter ones can be words, such as "worek",
- * and "piątke" is a five.
+ * With one letter missing, or swapped with the next: "satuday", "czwratek". Shorter ones can be words, such as "worek".
+ * "Piątke" is a five, and "monady" are monads.
  */
 const misspelt = (day: string) =>
   [...day.slice(1, -1)]
@@ -202,7 +202,7 @@ const misspelt = (day: string) =>
       const [start, next, end] = [day.slice(0, at + 1), day.charAt(at + 2), day.slice(at + 3)];
       return [start + next + end, start + next + letter + end];
     })
-    .filter((word) => /^(?!pi[ąa]tke)\p{L}{6,}$/u.test(word));
+    .filter((word) => /^(?!pi[ąa]tke|monady)\p{L}{6,}$/u.test(word));
 export const MISSPELT_DAYS: Words = {
   ...Object.fromEntries(
     Object.entries({ ...POLISH_WEEKDAYS, ...NEAR_DAYS })
