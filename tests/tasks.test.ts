@@ -320,6 +320,21 @@ test("words that were saved as their page went stay out once somebody has taken 
   await expect.poll(() => asksToClose(page)).toBe(false);
 });
 
+test("a long description is saved though its tab closes while it is written", async () => {
+  const { id, link } = await add({ title: "Write a story", description: "word ".repeat(5_000) });
+  const page = await app.open(link);
+  await page.getByLabel("Description").click();
+  await page.keyboard.type("Once ");
+  // On a slow line nothing else outlasts its page.
+  await page.evaluate(() => {
+    const { fetch } = window;
+    window.fetch = (address, options) =>
+      options?.keepalive ? fetch(address, options) : new Promise(() => {});
+  });
+  expect(await asksToClose(page)).toBe(false);
+  await expect.poll(async () => (await stored(id)).description).toContain("Once ");
+});
+
 test("a double click takes one sub-task away, not the next one too", async () => {
   const { link } = await add({ title: "Pack", subtasks: ["Socks", "Shirts", "Maps"] });
   const page = await app.open(link);

@@ -134,8 +134,8 @@ export function loadAgain(): string {
   return "Tavrenly was updated. This page loads again; then repeat your change.";
 }
 
-/** Browsers send no more than 64 kB for a page that is gone; a character may take four. */
-const SENT_AFTER_THE_PAGE = 16_000;
+/** For pages that are gone browsers send no more than 64 kB at a time. Some of it is left for a second, short call. */
+const SENT_AFTER_THE_PAGE = 60_000;
 
 export const NO_ANSWER = "Tavrenly doesn't answer. Try again in a moment.";
 
@@ -155,7 +155,7 @@ async function call(name: string, given: unknown[], of: string, by = ""): Promis
       "x-tavrenly-receipt": by,
     },
     body,
-    keepalive: body.length < SENT_AFTER_THE_PAGE,
+    keepalive: new Blob([body]).size < SENT_AFTER_THE_PAGE,
   }).catch(() => {
     throw new NoAnswer(NO_ANSWER);
   });
