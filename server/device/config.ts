@@ -13,8 +13,8 @@ import { readSecureJson, writeSecureJson } from "./protected-files.ts";
 export type SessionToken = {
   sessionId: string;
   taskId: number;
-  /** How the task had ended already when the agent was started on it. */
-  taskEnding?: string;
+  /** How the task had ended already when the agent was started on it. Earlier versions didn't note it. */
+  taskEnding?: string | null;
   issuedAt: string;
   expires: number;
 };

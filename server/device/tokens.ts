@@ -26,7 +26,7 @@ const LAST_USAGE_MS = 2 * 60 * 1000;
 const ended = processWide("ended-tokens", () => new Map<string, SessionPrincipal & { until: number }>());
 
 /** A new token for the session's agent. The session's earlier one stops working. */
-export function issueSessionToken(sessionId: string, taskId: number, taskEnding?: string): string {
+export function issueSessionToken(sessionId: string, taskId: number, taskEnding?: string | null): string {
   const token = `tns_${randomBytes(32).toString("base64url")}`;
   const key = digest(token).toString("hex");
   const entry = { sessionId, taskId, taskEnding, issuedAt: nowStamp(), expires: Date.now() + LIFETIME_MS };

@@ -10,9 +10,9 @@ export type UsageCounts = { areas: Map<string, AreaCounts>; projects: Map<string
 
 export const isOpenTask = ({ status }: Pick<Task, "status">) => status !== "done" && status !== "canceled";
 
-/** Another text each time that the task is ticked, so that one tick is told from the next; none while it is open. */
-export const endingOf = (task: Pick<Task, "status" | "completedAt">): string | undefined =>
-  isOpenTask(task) ? undefined : (task.completedAt ?? task.status);
+/** Another text each time that the task is ticked, so that one tick is told from the next; null while it is open. */
+export const endingOf = (task: Pick<Task, "status" | "completedAt">): string | null =>
+  isOpenTask(task) ? null : (task.completedAt ?? task.status);
 
 /** How much there is in each project, and in each area with its projects. */
 export function taskCounts(

@@ -32,7 +32,7 @@ async function atWork(task: { done_when?: string[] } = {}) {
   await owner.call("create_task", { title: "Login page", area: "dev", ...task });
   const { id: taskId, key } = (await store.listTasks())[0]!;
   const session = await store.createSession({ taskId, agent: "claude" });
-  const token = issueSessionToken(session.id, taskId);
+  const token = issueSessionToken(session.id, taskId, null);
   const agent = await connectAgent({ token });
   const kinds = async () => (await store.sessionEvents(session.id)).map(({ kind }) => kind);
   return { owner, agent, token, key, taskId, sessionId: session.id, kinds };
@@ -191,7 +191,7 @@ test("an agent whose task the user ended isn't told to begin again, and may hand
 });
 
 test("an agent doesn't begin what its user has ended since they started it, and still hands its work in", async () => {
-  const { owner, agent, key, taskId } = await atWork();
+  const { owner, agent, key, taskId, sessionId } = await atWork();
   const mark = (status: string) => owner.call("update_task", { task: key, status });
   const backFirst = `${over} If they want you to go on, they set ${key} back to Todo first.`;
   for (const status of ["done", "canceled"]) {
@@ -209,6 +209,11 @@ test("an agent doesn't begin what its user has ended since they started it, and 
     "Recorded your report",
   );
   expect(await store.latestReport(taskId)).toMatchObject({ summary: "My part" });
+
+  // Of one that an earlier version started nobody knows whether the task was over by then.
+  await mark("done");
+  const older = await connectAgent({ token: issueSessionToken(sessionId, taskId) });
+  expect(await older.call("start_task", { task: key })).toContain("Tavrenly session:");
 });
 
 test("an agent that its user starts or resumes on a task that is over begins it anew, until they end it again", async () => {
@@ -228,6 +233,7 @@ test("an agent that its user starts or resumes on a task that is over begins it 
     sessionId = opened.session.id;
     const { env } = await computer.start("claude", at + 1);
     const agent = await connectAgent({ token: env.OMBRISK_TOKEN });
+    expect(await agent.call("report_progress", { ...begin, message: "On it" })).not.toContain(over);
     expect(await agent.call("start_task", begin)).toContain(`Tavrenly session: ${sessionId}`);
     await changeTasks(new Map([[id, { status: "done" }]]));
     expect(await agent.call("start_task", begin)).toContain(over);

@@ -64,10 +64,8 @@ export const startTask = defineTool({
   async handler({ task: key, session: sessionId, agent, environment = {} }) {
     const task = await workTask(key, sessionId);
     const session = (await workSession(task, sessionId)) ?? (await startOutsideSession(task, agent));
-    const ending = endingOf(task);
-    const caller = sessionCaller();
-    // Who starts an agent on a task that is over wants it to go on. Who ends the task later doesn't.
-    if (caller && ending && ending !== caller.taskEnding) {
+    // Nobody knows whether it was over when the user's own agent took it up, or an earlier version started one.
+    if (sessionCaller()?.taskEnding !== undefined && isEnded(task)) {
       refuse(`${OVER} If they want you to go on, they set ${task.key} back to Todo first.`);
     }
     await noteEnvironment(session, task, environment);
@@ -124,6 +122,9 @@ function rules({ key, doneWhen }: Task, { id }: Session): string[] {
 
 const OVER = "The user ended this session or took the task over. Stop here and ask in this conversation.";
 
+/** Who starts an agent on a task that is over wants it to go on. Who ends the task later doesn't. */
+const isEnded = (task: Task) => !isOpenTask(task) && endingOf(task) !== sessionCaller()?.taskEnding;
+
 /** The session that is at work on the task. */
 async function liveSession(task: Task, sessionId?: string): Promise<Session> {
   const session = await workSession(task, sessionId);
@@ -136,7 +137,7 @@ async function overText(task: Task, session: Session | null): Promise<string> {
   const { key, status } = task;
   const hasNoAccess = sessionCaller() !== null && session?.status === "closed";
   // Starting again would undo what the user did.
-  if (!isOpenTask(task) || hasNoAccess) return OVER;
+  if (isEnded(task) || hasNoAccess) return OVER;
   const startAgain = `Call start_task with task ${key}`;
   const events = session ? await store.sessionEvents(session.id) : [];
   if (wasEndedByYou(events)) return `${OVER} ${startAgain} only if they want you to go on.`;
