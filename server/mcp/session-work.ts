@@ -3,6 +3,7 @@ import { noteAccountServers, runsHere } from "../agents/this-device.ts";
 import { projectServers } from "../device/bindings.ts";
 import { deviceConfig } from "../device/config.ts";
 import { removeImageFiles, storeImage } from "../device/images.ts";
+import { isRandomId } from "../device/random-id.ts";
 import { AGENT_LABEL, agentOf, MCP_NAME, OLD_MCP_NAME } from "../domain/agents.ts";
 import { mcpProblemsOf, mcpProblemsText, STARTED_OUTSIDE } from "../domain/attention.ts";
 import type { Agent, Session, StoredImage, Task } from "../domain/types.ts";
@@ -32,9 +33,12 @@ async function ownSession(task: Task, sessionId?: string): Promise<Session | nul
   );
 }
 
-/** The task that an agent works on. The key of a deleted one comes back, so its session has to be there still. */
+/**
+ * The task that an agent works on. The key of a deleted one comes back, so its session has to be there still. Agents
+ * without one may give any other words.
+ */
 export async function workTask(key: string, sessionId?: string): Promise<Task> {
-  const isGone = sessionId && !sessionCaller() && !(await store.getSession(sessionId));
+  const isGone = isRandomId(sessionId) && !sessionCaller() && !(await store.getSession(sessionId));
   return isGone ? refuse(goneText(key, sessionId)) : taskByKey(key);
 }
 

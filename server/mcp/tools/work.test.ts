@@ -368,7 +368,7 @@ test("an agent whose task is gone hears so, and leaves the next one of that key 
   const ends = [() => owner.call("delete_task", { task }), () => resetLocal("empty")];
   for (const end of ends) {
     await owner.call("create_task", { title: "Print it", area: "dev" });
-    await owner.call("start_task", { task });
+    await owner.call("start_task", { task, session: "none" });
     const [session] = await store.listSessions();
     const asked = owner.call("ask_user", { task, question: "In colour?" });
     const [ask] = await vi.waitFor(async () => {
