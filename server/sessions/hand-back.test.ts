@@ -4,7 +4,7 @@ import { store } from "../store/facade.ts";
 import { changeTasks, closeSession, finishTask } from "./lifecycle.ts";
 import { noteEnded } from "./signals.ts";
 
-type Read = "listTasks" | "listSessions" | "getSession";
+type Read = "listTasks" | "listSessions" | "getTask" | "getSession";
 
 const mark = (status: "done" | "canceled") => (_: string, taskId: number) =>
   changeTasks(new Map([[taskId, { status }]]));
@@ -16,6 +16,7 @@ onBothStores(() => {
       ["listTasks", mark("done")],
       ["listTasks", mark("canceled")],
       ["listSessions", mark("done")],
+      ["getTask", mark("done")],
       ["getSession", (id) => closeSession(id)],
       ["getSession", (id) => noteEnded(id, id)],
     ];

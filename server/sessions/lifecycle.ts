@@ -171,13 +171,17 @@ const hasAccess = (id: string) =>
 /** When the task is done, or canceled. An agent may just have handed it back: then it waits for its user again. */
 const endSessions = (taskId: number, isCanceled = false, endOf: EndOf = nowStamp): Promise<void> =>
   untilCurrent(async () => {
-    const task = await store.getTask(taskId);
-    if (!task || isOpenTask(task)) return;
     const sessions = await store.listSessions({ taskId });
+    if (sessions.length === 0) return;
     const checked = sessions.filter(({ status }) => status === "finished");
     const live = sessions.filter(isLiveSession);
     const heard = sessions.filter((session) => isLiveSession(session) || hasAccess(session.id));
-    const events = await store.sessionEventsFor(heard.map(({ id }) => id));
+    // After the sessions: a hand-back in between changes both.
+    const [task, events] = await Promise.all([
+      store.getTask(taskId),
+      store.sessionEventsFor(heard.map(({ id }) => id)),
+    ]);
+    if (!task || isOpenTask(task)) return;
     const goOn = heard.filter((session) => {
       const told = events[session.id] ?? [];
       // An agent loses its access as it hands its work back: where it still has it, another one did that.
