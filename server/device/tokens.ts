@@ -12,7 +12,7 @@ import { forgetSessionFiles } from "./session-files.ts";
 
 /** Who presents a token: the user, or the agent of one session. */
 export type Principal = { kind: "owner" } | SessionPrincipal;
-type SessionPrincipal = { kind: "session" } & Pick<SessionToken, "sessionId" | "taskId" | "taskEnding">;
+type SessionPrincipal = { kind: "session"; sessionId: string; taskId: number };
 
 const LIFETIME_MS = 24 * 60 * 60 * 1000;
 
@@ -26,7 +26,11 @@ const LAST_USAGE_MS = 2 * 60 * 1000;
 const ended = processWide("ended-tokens", () => new Map<string, SessionPrincipal & { until: number }>());
 
 /** A new token for the session's agent. The session's earlier one stops working. */
-export function issueSessionToken(sessionId: string, taskId: number, taskEnding?: string | null): string {
+export function issueSessionToken(
+  sessionId: string,
+  taskId: number,
+  taskEnding: string | null = null,
+): string {
   const token = `tns_${randomBytes(32).toString("base64url")}`;
   const key = digest(token).toString("hex");
   const entry = { sessionId, taskId, taskEnding, issuedAt: nowStamp(), expires: Date.now() + LIFETIME_MS };
@@ -93,9 +97,12 @@ export function principalFor(token: string): Principal | null {
     cutOffSessions([entry.sessionId]);
     return null;
   }
-  const { sessionId, taskId, taskEnding } = entry;
-  return { kind: "session", sessionId, taskId, taskEnding };
+  return { kind: "session", sessionId: entry.sessionId, taskId: entry.taskId };
 }
+
+/** What is noted of the session's token, as long as it has one. */
+export const tokenOfSession = (sessionId?: string): SessionToken | undefined =>
+  Object.values(deviceConfig().sessionTokens).find((token) => token.sessionId === sessionId);
 
 /** Who sends a request, by its bearer token. */
 export const principalOf = (headers: Headers): Principal | null => principalFor(tokenOf(headers));

@@ -2,7 +2,7 @@ import { authState } from "../account/connection.ts";
 import { isNobodyIn, planOwner } from "../account/scope.ts";
 import { takeDiff } from "../agents/diff.ts";
 import { deviceConfig, updateDevice } from "../device/config.ts";
-import { cutOffSessions } from "../device/tokens.ts";
+import { cutOffSessions, tokenOfSession } from "../device/tokens.ts";
 import {
   endedByYouText,
   isInOwnTerminal,
@@ -165,8 +165,7 @@ async function afterTaskDone(taskId: number): Promise<void> {
 }
 
 /** Whether the session's agent still has its access here. */
-const hasAccess = (id: string) =>
-  Object.values(deviceConfig().sessionTokens).some(({ sessionId }) => sessionId === id);
+const hasAccess = (id: string) => tokenOfSession(id) !== undefined;
 
 /** When the task is done, or canceled. An agent may just have handed it back: then it waits for its user again. */
 const endSessions = (taskId: number, isCanceled = false, endOf: EndOf = nowStamp): Promise<void> =>

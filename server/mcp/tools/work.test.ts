@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { updateDevice } from "../../device/config.ts";
 import { dataDir } from "../../device/data-dir.ts";
 import { issueSessionToken } from "../../device/tokens.ts";
 import type { SessionAsk } from "../../domain/types.ts";
@@ -32,7 +33,7 @@ async function atWork(task: { done_when?: string[] } = {}) {
   await owner.call("create_task", { title: "Login page", area: "dev", ...task });
   const { id: taskId, key } = (await store.listTasks())[0]!;
   const session = await store.createSession({ taskId, agent: "claude" });
-  const token = issueSessionToken(session.id, taskId, null);
+  const token = issueSessionToken(session.id, taskId);
   const agent = await connectAgent({ token });
   const kinds = async () => (await store.sessionEvents(session.id)).map(({ kind }) => kind);
   return { owner, agent, token, key, taskId, sessionId: session.id, kinds };
@@ -213,6 +214,10 @@ test("an agent doesn't begin what its user has ended since they started it, and 
   // Of one that an earlier version started nobody knows whether the task was over by then.
   await mark("done");
   const older = await connectAgent({ token: issueSessionToken(sessionId, taskId) });
+  updateDevice(({ sessionTokens }) => {
+    for (const token of Object.values(sessionTokens)) delete token.taskEnding;
+    return { sessionTokens };
+  });
   expect(await older.call("start_task", { task: key })).toContain("Tavrenly session:");
 });
 

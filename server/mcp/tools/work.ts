@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { removeImageFiles } from "../../device/images.ts";
+import { tokenOfSession } from "../../device/tokens.ts";
 import { AGENT_LABEL } from "../../domain/agents.ts";
 import { attentionOf, planText, wasEndedByYou, wasHandedBack } from "../../domain/attention.ts";
 import { endingOf, isOpenTask } from "../../domain/counts.ts";
@@ -64,8 +65,7 @@ export const startTask = defineTool({
   async handler({ task: key, session: sessionId, agent, environment = {} }) {
     const task = await workTask(key, sessionId);
     const session = (await workSession(task, sessionId)) ?? (await startOutsideSession(task, agent));
-    // Nobody knows whether it was over when the user's own agent took it up, or an earlier version started one.
-    if (sessionCaller()?.taskEnding !== undefined && isEnded(task)) {
+    if (endingAtStart() !== undefined && isEnded(task)) {
       refuse(`${OVER} If they want you to go on, they set ${task.key} back to Todo first.`);
     }
     await noteEnvironment(session, task, environment);
@@ -122,8 +122,14 @@ function rules({ key, doneWhen }: Task, { id }: Session): string[] {
 
 const OVER = "The user ended this session or took the task over. Stop here and ask in this conversation.";
 
+/**
+ * How the task had ended already when the agent that calls was started on it. Nobody knows that of the user's own agents,
+ * nor of those that an earlier version started.
+ */
+const endingAtStart = () => tokenOfSession(sessionCaller()?.sessionId)?.taskEnding;
+
 /** Who starts an agent on a task that is over wants it to go on. Who ends the task later doesn't. */
-const isEnded = (task: Task) => !isOpenTask(task) && endingOf(task) !== sessionCaller()?.taskEnding;
+const isEnded = (task: Task) => !isOpenTask(task) && endingOf(task) !== endingAtStart();
 
 /** The session that is at work on the task. */
 async function liveSession(task: Task, sessionId?: string): Promise<Session> {
