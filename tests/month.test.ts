@@ -93,7 +93,7 @@ test("a chip's menu moves a deadline with its time, and deletes only when asked 
 });
 
 test("a day clicked in a chip's menu counts as soon as the user goes on, unless Escape takes it back", async () => {
-  await add("Lease", { dueDate: `${later}T09:15` });
+  const { key } = await add("Lease", { dueDate: `${later}T09:15` });
   await open();
   const menu = page.getByRole("menu");
   const choose = async () => {
@@ -108,6 +108,16 @@ test("a day clicked in a chip's menu counts as soon as the user goes on, unless 
   await page.keyboard.type("19:00");
   await page.getByText("Mon", { exact: true }).click();
   await chip(early, "Lease").getByText("19:00").waitFor();
+
+  // Where no day was clicked, closing the menu doesn't undo what an agent has changed meanwhile.
+  await chip(early, "Lease").click();
+  const agent = await app.connectAgent();
+  await agent.callTool({ name: "update_task", arguments: { task: key, due: `${early} 11:00` } });
+  await page.evaluate(() => window.dispatchEvent(new Event("tavrenly:poll-state")));
+  await chip(early, "Lease").getByText("11:00").waitFor();
+  await page.getByText("Mon", { exact: true }).click();
+  await menu.waitFor({ state: "detached" });
+  expect(await chip(early, "Lease").textContent()).toContain("11:00");
 });
 
 test("a full day shows the rest on demand, and a filter takes its chips away", async () => {

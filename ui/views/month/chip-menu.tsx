@@ -34,7 +34,7 @@ export function ChipMenu({ task, kind, anchor, actions, onClose }: MenuProps) {
   const [deleting, setDeleting] = useState(false);
   const present = (kind === "due" ? task.dueDate : kind === "plan" ? task.plannedDate : null) ?? "";
   /** Counts once the user goes on elsewhere, but not after Escape. One press may end its typing and close the menu. */
-  const picked = useRef(present);
+  const picked = useRef("");
 
   const closing = (action: () => void) => () => {
     action();
@@ -67,7 +67,7 @@ export function ChipMenu({ task, kind, anchor, actions, onClose }: MenuProps) {
       )}
       {picking && (
         <DatePicker
-          value={picked.current}
+          value={picked.current || present}
           withTime={kind === "due"}
           onChange={(date, final) => {
             picked.current = date;
