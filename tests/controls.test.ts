@@ -237,6 +237,8 @@ test("dates are typed in words or walked through by key, and Escape leaves one s
   await button("Due date").click();
   await line.fill("15 march 2030");
   await button("Next month").click();
+  await page.getByText("Mo", { exact: true }).click();
+  expect(await line.inputValue()).toBe("15 march 2030");
   await page.mouse.click(900, 500);
   await line.waitFor({ state: "detached" });
   expect((await page.locator("#dates").textContent())!.split(", ").slice(1)).toEqual([

@@ -48,7 +48,10 @@ test("a line typed after C becomes a task", async () => {
   await page.keyboard.type(" !1");
   await page.getByText("urgent priority, label car").waitFor();
   const task = created(page, "createTaskAction");
-  // So does a date that is still being typed.
+  // So does a date that is still being typed, but not half of one.
+  await page.getByRole("button", { name: "Plan for a day" }).click();
+  await page.keyboard.type("14 m");
+  await page.getByRole("dialog").getByText("Enter").waitFor();
   await page.getByRole("button", { name: "Due date" }).click();
   await page.keyboard.type("14 march 2030");
   await page.getByRole("button", { name: "Create task" }).click();

@@ -75,10 +75,14 @@ export function DatePicker({ value, withTime, onChange, onDone, children }: Date
     event.preventDefault();
   }
 
-  /** What was typed counts once the user goes on to the time or elsewhere, but not when only the window changes. */
+  /**
+   * What was typed counts once the user goes on to the time or elsewhere, but not when only the window changes. Safari
+   * gives a pressed button no focus: the picker takes it then, and hasn't been left.
+   */
   function onBlur({ currentTarget: picker, target, relatedTarget: next }: FocusEvent) {
     if (!candidate || document.activeElement === target) return;
-    if (next === timeField.current || (isWhole && !picker.contains(next))) {
+    const isForTime = next !== null && next === timeField.current;
+    if (isForTime || (isWhole && !picker.contains(next))) {
       send(dateOnly(candidate), timeOf(candidate) ?? "", false);
     }
   }
@@ -86,7 +90,7 @@ export function DatePicker({ value, withTime, onChange, onDone, children }: Date
   const today = todayStr();
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it hears that its fields are left
-    <div className="p-1" onBlur={onBlur}>
+    <div className="p-1" tabIndex={-1} onBlur={onBlur}>
       <input
         ref={line}
         className="field"
