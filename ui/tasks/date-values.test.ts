@@ -29,10 +29,9 @@ test("a typed time moves the time of the chosen day, a typed day keeps it", () =
 test("a date that is still being typed is told from a short one", () => {
   const now = new Date("2026-10-05T09:00");
   const halfTyped = (text: string) => isHalfTyped(text, parseWhen(text, now)!);
-  expect(["fri 1", "pt 2", "14 march 2", "31 d", "14 m"].filter((text) => !halfTyped(text))).toEqual([]);
-  expect(["fri 9", "fri 10", "dec 1", "tomorrow at 2", "o 1", "in 2 h", "31 dec"].filter(halfTyped)).toEqual(
-    [],
-  );
+  const half = ["fri 1", "pt 2", "14 march 2", "14 march 203", "31 d", "14 m", "next m"];
+  const whole = ["fri 9", "fri 10", "fri 1030", "dec 1", "tomorrow at 2", "o 1", "in 2 h", "31 dec"];
+  expect([...half, ...whole].filter(halfTyped)).toEqual(half);
 });
 
 test("a time stands at the nearest half hour of the list", () => {

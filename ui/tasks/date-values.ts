@@ -19,9 +19,9 @@ export function typedValue(typed: TypedDate, day: string, time: string, withTime
   return withTimeOfDay(typedDay, withTime ? (typed.time ?? time) : "");
 }
 
-/** Whether it may become another date with the next letter: "fri 1" is on the way to "fri 10:00", "31 d" to "31 dec". */
+/** Whether it may be on the way to another date: "fri 1" to "fri 10:00", "14 march 203" to 2030, "31 d" to "31 dec". */
 export const isHalfTyped = (text: string, { time }: TypedDate): boolean =>
-  /^\d+ \p{L}$/u.test(text) || (time !== null && /(?<!\b(?:at|o)) [12]$/i.test(text));
+  /^\S+ \p{L}$/u.test(text) || (time !== null && /(?<!\b(?:at|o)) [12](\d\d)?$/i.test(text));
 
 export type QuickPick = { label: string; day: string /** The pattern of its short date. */; hint: string };
 
