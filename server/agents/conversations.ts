@@ -16,8 +16,7 @@ export async function conversationFolder(agent: Agent, conversation: string | nu
     // Pictures may stand before the first line that tells.
     return file ? (folderIn(firstEntries(file)) ?? folderIn(firstEntries(file, 4_194_304))) : null;
   }
-  for await (const { path, name } of filesBelow(codexTranscripts(), 3)) {
-    if (!name.startsWith("rollout-") || !name.endsWith(`${conversation}.jsonl`)) continue;
+  for await (const path of codexTranscriptsOf(conversation)) {
     const starts = firstEntries(path).filter(({ type }) => type === "session_meta");
     const folder = folderIn(
       recordsOf(starts.map(({ payload }) => payload)).filter(({ id }) => id === conversation),
@@ -25,6 +24,23 @@ export async function conversationFolder(agent: Agent, conversation: string | nu
     if (folder) return folder;
   }
   return null;
+}
+
+/** When a conversation began, by the earliest time in its transcript, whose lines aren't in order; Infinity without one. */
+export async function conversationStart(agent: Agent, conversation: string): Promise<number> {
+  const files = agent === "claude" ? [claudeTranscript(conversation)] : codexTranscriptsOf(conversation);
+  for await (const file of files) {
+    const entries = file ? firstEntries(file) : [];
+    const start = Math.min(...entries.map(({ timestamp }) => Date.parse(String(timestamp)) || Infinity));
+    if (start < Infinity) return start;
+  }
+  return Infinity;
+}
+
+async function* codexTranscriptsOf(conversation: string): AsyncGenerator<string> {
+  for await (const { path, name } of filesBelow(codexTranscripts(), 3)) {
+    if (name.startsWith("rollout-") && name.endsWith(`${conversation}.jsonl`)) yield path;
+  }
 }
 
 /** What an agent writes of a conversation in a terminal: Claude Code into each line, Codex into the first one. */

@@ -143,7 +143,7 @@ test("Claude Code isn't taken to have ended while its program may go on under an
   expect(await endOf(session)).toBe(400);
 });
 
-test("the user's own Claude Code has ended once none is open that ran when it was last heard", async () => {
+test("the user's own Claude Code has ended once none is open that it may be", async () => {
   const own = await newOutside("claude", 11, "cli");
   const others = [await newOutside("claude", 12, "cli"), await newOutside("claude", 13, "claude-desktop")];
   const delegated = await newOutside("claude", 14, "none");
@@ -157,6 +157,12 @@ test("the user's own Claude Code has ended once none is open that ran when it wa
   opens(12, "", "idle", 50);
   const launched = await newSession("claude", 15);
   opens(launched.number, "", "idle", -1);
+  // Other terminals hold older and newer work.
+  begins("claude", 22, "cli", [{ timestamp: new Date(START - 60_000) }]);
+  opens(22, "", "idle", -60);
+  opens(23, "", "idle", 30);
+  later(60);
+  await store.addSessionEvent(own.id, "progress", "Half of it");
   later(100);
   await checkSessions();
   expect((await stateOf(own))[0]).toBe("running");
@@ -266,7 +272,8 @@ test("Codex has ended once nothing locks its conversation", async () => {
   };
   // Earlier versions lock nothing.
   expect(await states(100)).toEqual(["running", "running", "running", "running"]);
-  const locks = [lock(11), lock(12), lock(24, 150), lock(14, 150)];
+  begins("codex", 17, "codex-tui", [{ timestamp: new Date(START - 60_000) }]);
+  const locks = [lock(11), lock(12), lock(24, 150), lock(14, 150), lock(17, -60)];
   locks[1]!.close();
   expect(await states(200)).toEqual(["running", "closed", "running", "running"]);
   // The look before couldn't see it.

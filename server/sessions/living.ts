@@ -1,5 +1,5 @@
 import { setTimeout } from "node:timers/promises";
-import { conversationFolder, conversationsTold } from "../agents/conversations.ts";
+import { conversationFolder, conversationStart, conversationsTold } from "../agents/conversations.ts";
 import { codexLocks, type OpenConversation, openInClaude } from "../agents/open-conversations.ts";
 import { isUuid } from "../device/random-id.ts";
 import {
@@ -178,31 +178,40 @@ const takers = processWide(
   () => new Map<string, { heardAt: number; conversations: string[] }>(),
 );
 
-/**
- * Ends a session that the user's own agent began, once nothing is open that may be it. Nobody tells when it goes on with
- * another conversation, so that any program may be it that ran when the session was last heard, but for those of others.
- */
+/** Ends a session that the user's own agent began, once nothing is open that may be it. */
 async function lookOutside(inClaude: Open[] | null, session: Session, events: SessionEvent[]) {
   const { id, agent, startedAt: since } = session;
   const heardAt = lastHeardAt(session, events);
-  const others = await knownConversations(id);
   const open = agent === "claude" ? inClaude : openInCodex();
-  const mayBeIt = ({ conversation, startedAt, isInBackground }: Open) =>
-    // Events only name a second.
-    !others.has(conversation) && (isInBackground || startedAt < heardAt + 1000);
-  if (!open || open.some(mayBeIt)) {
+  let known = takers.get(id);
+  const isOpen = () => open?.some(({ conversation }) => known?.conversations.includes(conversation));
+  if (!open || isOpen() || (await mayGoOnIn(open, session))) {
     programs.set(id, { program: "", name: "", at: Date.now() });
     return;
   }
-  let known = takers.get(id);
-  if (known?.heardAt !== heardAt) {
+  // One that isn't open any more may have been resumed as a copy.
+  if (known?.heardAt !== heardAt || known.conversations.length > 0) {
     const told = /* not translated */ `Tavrenly session: ${id}`;
     known = { heardAt, conversations: await conversationsTold(agent, told, momentOf(since)) };
     takers.set(id, known);
   }
-  const { conversations } = known;
-  const isResumed = open.some(({ conversation }) => conversations.includes(conversation));
-  if (!isResumed) await end(session, conversations);
+  if (!isOpen()) await end(session, known.conversations);
+}
+
+/**
+ * Whether the user's own agent may have gone on with another conversation, which nobody tells: one that began after the
+ * session, in a program that ran before. All others are open in other terminals.
+ */
+async function mayGoOnIn(open: Open[], { id, agent, startedAt: since }: Session): Promise<boolean> {
+  const others = await knownConversations(id);
+  for (const { conversation, startedAt, isInBackground } of open) {
+    if (others.has(conversation)) continue;
+    if (isInBackground) return true;
+    // Sessions only name a second.
+    if (startedAt >= momentOf(since) + 1000) continue;
+    if ((await conversationStart(agent, conversation)) >= momentOf(since)) return true;
+  }
+  return false;
 }
 
 type Open = Pick<OpenConversation, "conversation" | "startedAt"> & { isInBackground?: boolean };
