@@ -106,6 +106,20 @@ test("words that couldn't be saved are still there when their task is opened aga
   ]);
 });
 
+test("refused words aren't lost when their page goes before it has followed the plan", async () => {
+  const { id, link } = await add({ title: "Ring Ben" });
+  const page = await app.open(link);
+  const refusal = { status: 500, json: { error: "No", refresh: true } };
+  await page.route("**/api/actions/*", (route) => route.fulfill(refusal), { times: 1 });
+  await page.route("**/*_rsc=*", () => {});
+  await page.getByLabel("Description").click();
+  await page.keyboard.type("About May");
+  await page.getByLabel("Title").click();
+  await page.getByRole("status").waitFor();
+  await page.goto("/upcoming");
+  await expect.poll(async () => (await stored(id)).description).toBe("About May");
+});
+
 test("words being written stay when the page fails to follow the plan and loads again", async () => {
   const { link } = await add({ title: "Water" });
   const page = await app.open(link);

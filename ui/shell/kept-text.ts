@@ -265,7 +265,8 @@ export function useDraft(
   const [shown, show] = useOptimisticValue(stored);
 
   function send(text: string, receipt = newReceipt()) {
-    if (text === shown) {
+    // What was refused can be shown until the page has followed the plan.
+    if (text === (unsaved.get(name)?.from ?? shown)) {
       forget(receipt);
       return keep(name, null);
     }
