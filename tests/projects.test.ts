@@ -44,6 +44,17 @@ test("areas and projects are made, named and dated in their table", async () => 
   await sidebar.getByRole("link", { name: "Personal", exact: true }).click();
   await sidebar.getByRole("link", { name: "Shed" }).waitFor();
   await page.waitForURL("**/area/personal");
+  await sidebar.getByRole("link", { name: "Work", exact: true }).hover();
+  await sidebar.getByRole("button", { name: "New project in Work" }).click();
+  await page.keyboard.type("Well");
+  const finger = await page.context().newCDPSession(page);
+  const { x, y } = (await sidebar.getByRole("link", { name: "Health", exact: true }).boundingBox())!;
+  const touchPoints = [{ x: x + 9, y: y + 9 }];
+  await finger.send("Input.dispatchTouchEvent", { type: "touchStart", touchPoints });
+  await finger.send("Input.dispatchTouchEvent", { type: "touchEnd", touchPoints: [] });
+  await sidebar.getByRole("link", { name: "Well" }).waitFor();
+  await page.waitForURL("**/area/health");
+  await page.goBack();
   await page.goBack();
   await main.getByRole("link", { name: "Shed" }).click({ button: "right" });
   await page.getByRole("menuitem", { name: "Rename" }).click();

@@ -39,16 +39,22 @@ export function InlineName({ initial = "", placeholder, onSave, onCancel, classN
     // In development React takes every new field away once and puts it back.
     if (value !== initial) finish(value);
   });
+  const isPressing = useRef(false);
+  // A press elsewhere ends the naming with its release: without this row, what is pressed would lie in another place.
+  const press = useEffectEvent(({ type }: MouseEvent) => {
+    isPressing.current = type === "mousedown";
+    if (!isPressing.current && document.activeElement !== field.current) finish(field.current!.value);
+  });
   // Going back takes the field away with its page. A layout effect ends while it is still there.
   useLayoutEffect(() => {
-    const onGone = () => leave();
-    // A press elsewhere ends the naming at once. Without this row, what is pressed may lie elsewhere by its release.
-    const onPress = ({ target, pointerId }: PointerEvent) => (target as Element).setPointerCapture(pointerId);
-    window.addEventListener("pagehide", onGone);
-    window.addEventListener("pointerdown", onPress, true);
+    const listening = new AbortController();
+    const early = { capture: true, signal: listening.signal };
+    window.addEventListener("pagehide", () => leave(), early);
+    for (const name of ["mousedown", "mouseup", "dragstart"] as const) {
+      window.addEventListener(name, (event) => press(event), early);
+    }
     return () => {
-      window.removeEventListener("pagehide", onGone);
-      window.removeEventListener("pointerdown", onPress, true);
+      listening.abort();
       leave();
     };
   }, []);
@@ -65,7 +71,7 @@ export function InlineName({ initial = "", placeholder, onSave, onCancel, classN
       defaultValue={initial}
       placeholder={placeholder}
       aria-label={placeholder}
-      onBlur={(event) => finish(event.currentTarget.value)}
+      onBlur={(event) => isPressing.current || finish(event.currentTarget.value)}
       onKeyDown={onKeyDown}
     />
   );
