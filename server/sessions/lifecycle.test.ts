@@ -85,7 +85,7 @@ test("the sessions of a task end with it, but for agents in terminals that the p
       const goesOn = end === "running";
       expect([told, session?.status, principalFor(token) !== null]).toEqual([told, end, goesOn]);
       if (!ask) continue;
-      expect((await store.getAsk(ask.id))?.status).toBe(goesOn ? "pending" : "withdrawn");
+      expect((await store.getAsk(ask.id))?.status).toBe("withdrawn");
       const why = status === "done" ? "You marked it done" : "The task was canceled";
       expect((await store.sessionEvents(id)).some(({ text }) => text === why)).toBe(!goesOn);
     }

@@ -201,6 +201,8 @@ const endSessions = (taskId: number, isCanceled = false, endOf: EndOf = nowStamp
       ),
     );
     for (const { id } of ended) await withdrawAsks(id);
+    // These need no answers any more, only what their terminals ask as well.
+    for (const { id } of goOn) await withdrawAsks(id, "question");
     // Others had ended before without a hand-back.
     const over = sessions.filter((session) => !goOn.includes(session));
     if (MODE === "desktop") cutOffSessions(over.map(({ id }) => id));

@@ -196,10 +196,16 @@ test("an agent doesn't begin what its user has ended since they started it, and 
   const mark = (status: string) => owner.call("update_task", { task: key, status });
   const backFirst = `${over} If they want you to go on, they set ${key} back to Todo first.`;
   for (const status of ["done", "canceled"]) {
+    const asked = agent.call("ask_user", { task: key, question: "Now?" });
+    await vi.waitFor(async () => expect(await store.listAsks({ status: ["pending"] })).toHaveLength(1));
     await mark(status);
-    await agent.expectRefusals([["start_task", { task: key }, backFirst]]);
+    expect(await asked).toBe(over);
+    await agent.expectRefusals([
+      ["report_progress", { task: key, message: "Half of it" }, over],
+      ["start_task", { task: key }, backFirst],
+    ]);
+    await mark("todo");
   }
-  await mark("todo");
   expect(await agent.call("start_task", { task: key })).toContain("Tavrenly session:");
 
   // Another agent was quicker.

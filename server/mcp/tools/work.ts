@@ -65,7 +65,7 @@ export const startTask = defineTool({
   async handler({ task: key, session: sessionId, agent, environment = {} }) {
     const task = await workTask(key, sessionId);
     const session = (await workSession(task, sessionId)) ?? (await startOutsideSession(task, agent));
-    if (endingAtStart() !== undefined && isEnded(task)) {
+    if (wasEndedSince(task)) {
       refuse(`${OVER} If they want you to go on, they set ${task.key} back to Todo first.`);
     }
     await noteEnvironment(session, task, environment);
@@ -131,10 +131,13 @@ const endingAtStart = () => tokenOfSession(sessionCaller()?.sessionId)?.taskEndi
 /** Who starts an agent on a task that is over wants it to go on. Who ends the task later doesn't. */
 const isEnded = (task: Task) => !isOpenTask(task) && endingOf(task) !== endingAtStart();
 
+/** Whether that is known: such an agent hears it from each call, though it goes on in its terminal. */
+const wasEndedSince = (task: Task) => endingAtStart() !== undefined && isEnded(task);
+
 /** The session that is at work on the task. */
 async function liveSession(task: Task, sessionId?: string): Promise<Session> {
   const session = await workSession(task, sessionId);
-  if (session && isLiveSession(session)) return session;
+  if (session && isLiveSession(session) && !wasEndedSince(task)) return session;
   refuse(await overText(task, session ?? (await store.latestSession(task.id))));
 }
 
@@ -269,9 +272,10 @@ export const askUser = defineTool({
     }
     if (now.status === "withdrawn") {
       const current = (await store.getSession(session.id)) ?? session;
-      return isLiveSession(current)
+      const own = (await store.getTask(task.id)) ?? task;
+      return isLiveSession(current) && !wasEndedSince(own)
         ? "The user answers this in this conversation. Ask it here."
-        : overText((await store.getTask(task.id)) ?? task, current);
+        : overText(own, current);
     }
     await store.settleAsk(ask.id, "expired");
     return "The user didn't answer within 30 minutes. Hand the task back with finish_task, outcome blocked, and the question in questions.";

@@ -42,8 +42,9 @@ test("a killed process loses nothing it called safe, and leaves nothing half don
   const folder = freshStart();
   const safe: number[] = [];
   for (const safeTasks of [1, 90, 300]) {
-    safe.push(...(await killed({ safeTasks })));
+    // This process's connection would hold the file for a moment, to empty its log.
     freshStart({ folder });
+    safe.push(...(await killed({ safeTasks })));
     expect(db().all("PRAGMA integrity_check")).toEqual([{ integrity_check: "ok" }]);
     const subtasks = new Map(listTasks().map((task) => [task.id, task.subtasks.length]));
     expect(safe.filter((id) => subtasks.get(id) !== 2)).toEqual([]);
