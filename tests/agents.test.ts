@@ -1,3 +1,5 @@
+import { join } from "node:path";
+import { Worker } from "node:worker_threads";
 import { expect, test } from "vitest";
 import { startApp } from "./app.ts";
 
@@ -13,4 +15,15 @@ test("an agent with the owner's token plans, any other is turned away", async ()
   expect(await call("get_overview")).toContain("Work (id work, key WRK, Blue) · 1 open task");
   expect(await call("get_settings")).toContain(`MCP address: ${app.url}/api/mcp`);
   await expect(app.connectAgent("tn_foreign")).rejects.toThrow();
+});
+
+test("an agent that calls while the planner is updated is told to wait, and pages hear nothing", async () => {
+  const app = await startApp({ seed: "empty" });
+  const agent = await app.connectAgent();
+  await app.stop();
+  const env = { PORT: new URL(app.url).port };
+  const agentsWait = new Worker(join(import.meta.dirname, "../tools/agents-wait.mjs"), { env });
+  await expect.poll(() => agent.callTool({ name: "get_overview" }).catch(String)).toContain("Try again in");
+  await expect(fetch(`${app.url}/today`)).rejects.toThrow();
+  await agentsWait.terminate();
 });

@@ -4,6 +4,7 @@ import { spawn, spawnSync } from "node:child_process";
 import { existsSync, linkSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync } from "node:fs";
 import { basename, join } from "node:path";
 import { fileURLToPath } from "node:url";
+import { Worker } from "node:worker_threads";
 
 const root = fileURLToPath(new URL("..", import.meta.url));
 const windows = process.platform === "win32";
@@ -19,12 +20,14 @@ if (process.env.npm_lifecycle_event) {
   setInterval(() => isParent(shell) || process.emit("SIGTERM") || process.exit(), 500).unref();
 }
 
+const agentsWait = command === "start" && new Worker(new URL("agents-wait.mjs", import.meta.url));
 if (!installed()) install();
 else if (existsSync(inUse)) removeOldPrograms();
 if (process.versions.node === projectNodeVersion()) {
   const tool = await import(`./${command}.ts`);
-  await tool.default(args);
+  await tool.default(args, agentsWait);
 } else {
+  if (agentsWait) await agentsWait.terminate();
   const child = spawn(ownNode, process.argv.slice(1), { stdio: "inherit" });
   // The terminal tells both of its Ctrl+C and of its own end; the child decides when to stop.
   for (const signal of ["SIGINT", "SIGHUP"]) process.on(signal, () => {});

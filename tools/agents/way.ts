@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { setTimeout } from "node:timers/promises";
+import { Worker } from "node:worker_threads";
 import { pathWith } from "../../platform/path.ts";
 import { attentionOf, QUIET_MS } from "../../server/domain/attention.ts";
 import type { Agent, AppState, Session } from "../../server/domain/types.ts";
@@ -48,7 +49,8 @@ const model = await playModel(agent, [
   { when: "Scrub it", steps: [{ run: "echo three > three.txt" }, { say: "Scrubbed." }] },
   { when: "Dry it", steps: [{ tool: "Agent", with: HELPER }, { say: "It dries." }] },
   { when: HELPER.prompt, steps: [{ run: "sleep 5" }, { say: "Dry." }] },
-  { when: "Anything on?", steps: [{ call: "list_events" }, { say: "No." }] },
+  // Claude Code gives a server up that it finds gone three times.
+  { when: "Anything on?", steps: [...Array<Step>(4).fill({ call: "list_events" }), { say: "No." }] },
   { when: "What is planned", steps: [{ call: "get_overview" }, { say: "Nothing much." }] },
 ]);
 
@@ -232,11 +234,19 @@ await check("ends again", wash.isOver);
 await act("is resumed once more", app.actions.resumeSessionAction(washing));
 terminal = await Terminal.next();
 await check("goes on with the new conversation", () => shows("Is it clean?")() && !shows("With soap?")());
+// It reads the list of tools a moment later.
+await setTimeout(2000);
 await app.stop();
 await setTimeout(30_000);
-await start(new URL(app.url).port);
+const PORT = new URL(app.url).port;
+const agentsWait = new Worker(join(import.meta.dirname, "../agents-wait.mjs"), { env: { PORT } });
 await terminal.write("Anything on?");
-await check("keeps its tools while the planner is off", heard("No events from"));
+const toldToWait = () => model.heard.filter(({ result }) => result.includes("Try again in a minute.")).length;
+await check("is told to wait while the planner is updated", () => toldToWait() === 4 || toldToWait());
+await agentsWait.terminate();
+await start(PORT);
+await terminal.write("Anything on?");
+await check("keeps its tools meanwhile", heard("No events from"));
 await terminal.write("Is it dry?");
 await check("tells of an overload", async () => {
   return attentionOf(await wash.events())?.kind === "capacity" || wash.said();
