@@ -1,4 +1,4 @@
-import { copyFileSync, mkdirSync, readdirSync, readFileSync, statSync } from "node:fs";
+import { copyFileSync, mkdirSync, readdirSync, readFileSync, renameSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, describe, expect, test, vi } from "vitest";
 import { projectFolder, taskFolder } from "../../device/bindings.ts";
@@ -179,6 +179,15 @@ test("the plan has a new version when another server writes to its file", () => 
   other.exec("UPDATE areas SET name = 'Elsewhere' WHERE id = 'work'");
   other.close();
   expect(stateVersion()).toBeGreaterThan(before);
+});
+
+// Windows keeps files that are in use.
+test.skipIf(process.platform === "win32")("nothing is written into a file that was replaced", () => {
+  const path = join(freshStart(), "ombrisk.db");
+  createTask({ title: "Kept" });
+  db().copyTo(`${path}.copy`);
+  renameSync(`${path}.copy`, path);
+  expect(() => createTask({ title: "Lost" })).toThrow("Start Tavrenly again");
 });
 
 test("soon after a change or a start the database's file holds all, and the log beside it nothing", () => {

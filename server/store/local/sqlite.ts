@@ -1,4 +1,4 @@
-import { closeSync, fsync, fsyncSync, openSync, rmSync } from "node:fs";
+import { closeSync, fsync, fsyncSync, openSync, rmSync, statSync } from "node:fs";
 import { dirname, join } from "node:path";
 import Driver from "better-sqlite3";
 import { replaceFile } from "../../device/protected-files.ts";
@@ -9,10 +9,16 @@ export type Value = string | number | boolean | null;
 export const isBusy = (failure: unknown) =>
   failure instanceof Error && "code" in failure && /^SQLITE_(BUSY|LOCKED)/.test(String(failure.code));
 
+const REPLACED =
+  "The file of your plan was moved or replaced while Tavrenly ran. Start Tavrenly again to go on with the one that is there.";
+
+const fileAt = (path: string) => statSync(path, { throwIfNoEntry: false })?.ino;
+
 /** One open SQLite file. Each statement is prepared at its first use and kept as long as the connection. */
 export class Connection {
   readonly path: string;
   readonly #driver: Driver.Database;
+  readonly #file: number | undefined;
   readonly #statements = new Map<string, Driver.Statement<unknown[], unknown>>();
   #log: number | null = null;
   #flushing: NodeJS.Timeout | null = null;
@@ -21,6 +27,7 @@ export class Connection {
   constructor(path: string, options: { readonly?: boolean } = {}) {
     this.path = path;
     this.#driver = new Driver(path, options);
+    this.#file = fileAt(path);
   }
 
   all<Row>(sql: string, ...values: Value[]): Row[] {
@@ -32,6 +39,8 @@ export class Connection {
   }
 
   run(sql: string, ...values: Value[]): { changes: number; lastInsertRowid: number } {
+    // What is written into a file that a person or a sync program has replaced would be gone with the process.
+    if (!this.inTransaction && fileAt(this.path) !== this.#file) throw new Error(REPLACED);
     const { changes, lastInsertRowid } = this.#prepared(sql).run(...values.map(bound));
     if (!this.inTransaction) {
       this.#flushSoon();
