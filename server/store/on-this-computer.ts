@@ -29,15 +29,19 @@ export function noteWithoutId(deviceId: string | null | undefined): void {
   updateDeviceAtOnce(({ storedWithoutId = 0 }) => ({ storedWithoutId: storedWithoutId + 1 }));
 }
 
-/** Removes what a deleted task leaves: the files of its images, and those of its sessions and their `diffs`. */
+/**
+ * Removes what a deleted task leaves: the files of its images, and those of its sessions and their `diffs`. `unneeded`
+ * picks those that nothing else names.
+ */
 export function clearUpAfterTask(
   scope: Scope,
   taskId: number,
   left: { images: string[]; sessionIds: string[]; diffs: unknown[] },
+  unneeded = (names: string[]) => names,
 ): void {
   const patches = left.diffs.map((diff) => diffOf(diff)?.patchId).filter((id) => typeof id === "string");
-  removeImageFiles(left.images);
-  removeDiffFiles(left.sessionIds, patches);
+  removeImageFiles(unneeded(left.images));
+  removeDiffFiles(unneeded(left.sessionIds), unneeded(patches));
   forgetSessionFiles(left.sessionIds);
   forgetTask(scope, taskId);
 }

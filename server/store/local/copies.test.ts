@@ -15,7 +15,7 @@ import { db, planNumber } from "./db.ts";
 import { addAttachment, createReport } from "./reports.ts";
 import { createSession } from "./sessions.ts";
 import { Connection } from "./sqlite.ts";
-import { createTask, getTask, listTasks, updateTask } from "./tasks.ts";
+import { createTask, deleteTask, getTask, listTasks, updateTask } from "./tasks.ts";
 
 let folder: string;
 
@@ -179,6 +179,8 @@ test("images and diffs go with the last copy that names them, unless the plan do
 
   deleteLocalCopy(second!.id);
   expect(left().sort()).toEqual([image(1), `${session.id}.base.json`, `${patchId}.patch`].sort());
+  restoreLocal(first!.id);
+  deleteTask(session.taskId);
   restoreLocal(first!.id);
   deleteLocalCopy(first!.id);
   expect(left()).toHaveLength(3);

@@ -14,7 +14,7 @@ import { LATER_TABLES, PLAN_TABLES, type PlanRows } from "../records/plan.ts";
 import type { Columns } from "../records/table.ts";
 import { db, localDbPath, planNumber, settleReplacing } from "./db.ts";
 import { fileStamp } from "./migrate.ts";
-import { removeUnnamed } from "./named-files.ts";
+import { namedIn, removeUnnamed } from "./named-files.ts";
 import { seedLocal } from "./seed.ts";
 import { setSettings } from "./settings.ts";
 import { Connection, isBusy } from "./sqlite.ts";
@@ -165,14 +165,33 @@ function removeFilesOf(ids: string[]): void {
   const { userId, hasOwnFiles } = deviceConfig();
   // Nobody knows here what an account names.
   if (userId && !hasOwnFiles) return;
-  const others = readdirSync(folder()).filter((name) => IS_A_PLAN.test(name) && !ids.includes(name));
-  const paths = (names: string[]) => names.map((name) => join(folder(), name));
+  const gone = ids.map((id) => join(folder(), id));
   try {
-    removeUnnamed(paths(ids), [localDbPath(), ...paths(others)]);
+    removeUnnamed(gone, [localDbPath(), ...allCopies().filter((path) => !gone.includes(path))]);
   } catch (failure) {
     // One that can't be read may name any of them.
     console.error("[ombrisk] the images and diffs of old copies stay", failure);
   }
+}
+
+/** Those of the names that no copy knows. The files of the others go with the last copy that does. */
+export function inNoCopy(names: string[]): string[] {
+  if (names.length === 0) return [];
+  try {
+    const known = new Set(
+      allCopies().flatMap((path) => Object.values(namedIn(path)).flatMap((of) => [...of])),
+    );
+    return names.filter((name) => !known.has(name));
+  } catch (failure) {
+    // One that can't be read may name any of them.
+    console.error("[ombrisk] the images and diffs of a deleted task stay", failure);
+    return [];
+  }
+}
+
+function allCopies(): string[] {
+  const names = readdirSync(folder()).filter((name) => IS_A_PLAN.test(name));
+  return names.map((name) => join(folder(), name));
 }
 
 /** Copies the plan unless it is empty. `spared` isn't pushed out by it. */

@@ -12,7 +12,7 @@ const NAMES = {
 
 type Files = Record<keyof typeof NAMES, Set<string>>;
 
-function namedIn(path: string): Files {
+export function namedIn(path: string): Files {
   const file = new Connection(path, { readonly: true });
   try {
     const named = Object.entries(NAMES).map(([kind, [table, column]]) => {

@@ -4,6 +4,7 @@ import type { TaskFilter, TaskInput, TaskPatch } from "../contract.ts";
 import { clearUpAfterTask, keepFolder } from "../on-this-computer.ts";
 import { EDGES, newSubtasks, newTask, SUBTASKS, TASKS, taskChange, taskOf } from "../records/task.ts";
 import { listAreas } from "./areas.ts";
+import { inNoCopy } from "./copies.ts";
 import { db, tx } from "./db.ts";
 import { frozen, keptEdges, keptTasks } from "./plan-cache.ts";
 import { getProject } from "./projects.ts";
@@ -103,7 +104,7 @@ export function deleteTask(taskId: number): void {
     diffs: left("diff", "reports"),
   };
   connection.run("DELETE FROM tasks WHERE id = ?", taskId);
-  clearUpAfterTask("local", taskId, files);
+  clearUpAfterTask("local", taskId, files, inNoCopy);
 }
 
 export function addSubtask(taskId: number, title: string): void {
