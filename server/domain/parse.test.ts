@@ -70,9 +70,16 @@ test("marks count after white space, and the last of several decides", () => {
     ["Standup every monday 9:30", { title: "Standup", weekly: true, date: "2026-03-09T09:30" }],
     ["Gym at 7 on mondays", { title: "Gym", weekly: true, date: "2026-03-09T07:00" }],
     ["Gym on mondays", { title: "Gym", weekly: true, date: "2026-03-09" }],
-    ["Yoga mon & thu 7pm", { title: "Yoga", date: "2026-03-09T19:00" }],
-    ["Trening co wtorek i czwartek o 18", { title: "Trening", weekly: true, date: "2026-03-10T18:00" }],
-    ["Trening wtorki i czwartki 18:30", { title: "Trening", weekly: true, date: "2026-03-10T18:30" }],
+    ["Yoga mon & thu 7pm", { title: "Yoga mon & thu 7pm", date: "2026-03-09T19:00" }],
+    [
+      "Trening co wtorek i czwartek o 18",
+      { title: "Trening co wtorek i czwartek o 18", weekly: true, date: "2026-03-10T18:00" },
+    ],
+    [
+      "Take pills every weekday at 8am",
+      { title: "Take pills every weekday at 8am", weekly: false, date: "2026-03-05T08:00" },
+    ],
+    ["Call Acme Co tomorrow", { title: "Call Acme Co", date: "2026-03-05" }],
     ["Siłownia co wtorek", { title: "Siłownia", weekly: true, date: "2026-03-10" }],
     ["Review friday 10:00-11:30", { title: "Review", durationMin: 90 }],
     ["Warsztaty w piątek 2-4", { title: "Warsztaty", date: "2026-03-06T14:00", durationMin: 120 }],
@@ -111,7 +118,7 @@ test("marks count after white space, and the last of several decides", () => {
     ["Joga we wtorki o 18", { title: "Joga", weekly: true, date: "2026-03-10T18:00" }],
     ["Joga w niedziele o 9", { title: "Joga", weekly: false, date: "2026-03-08T09:00" }],
     ["Siłownia co tydzień", { title: "Siłownia", weekly: true }],
-    ["biweekly, every weekend", { title: "biweekly, every", weekly: false }],
+    ["biweekly, every weekend", { title: "biweekly, every weekend", weekly: false }],
   ];
   for (const [typed, result] of cases) {
     expect(parseQuickAdd(typed, new Date(WEDNESDAY)), typed).toMatchObject(result);
@@ -262,6 +269,13 @@ test("the first date is taken out of the title, whatever stands around it", () =
     ["Haircut sat 1130", "Haircut", "2026-03-07T11:30"],
     ["Haircut 730pm fri", "Haircut", "2026-03-06T19:30"],
     ["Pay Tom friday 1200", "Pay Tom 1200", "2026-03-06"],
+    ["Pay Tom friday 1230", "Pay Tom 1230", "2026-03-06"],
+    ["Essay friday 1430 words", "Essay 1430 words", "2026-03-06"],
+    ["Airport transfer friday 0730", "Airport transfer", "2026-03-06T07:30"],
+    ["Rental car friday 1430", "Rental car", "2026-03-06T14:30"],
+    ["Piątek 1430 złożyć PIT", "złożyć PIT", "2026-03-06T14:30"],
+    ["Trening 5.03 i 12.03", "Trening 5.03 i 12.03", "2026-03-05"],
+    ["Mow the lawn each weekend", "Mow the lawn each weekend", "2026-03-07"],
     ["Call friday 730 555 120", "Call 730 555 120", "2026-03-06"],
     ["Laptop friday 1000-1500 zł", "Laptop 1000-1500 zł", "2026-03-06"],
     ["Jutro 14 odebrać Leona", "odebrać Leona", "2026-03-05T14:00"],

@@ -1,4 +1,4 @@
-import { dateOnly, parseTime, toDateTimeStr } from "./dates.ts";
+import { dateOnly, parseTime, toDateStr, toDateTimeStr } from "./dates.ts";
 import { dateOf, datesIn, type FoundDate } from "./parse/english-dates.ts";
 import { withoutNoDates } from "./parse/no-dates.ts";
 import { normalizePolishDates } from "./parse/polish-dates.ts";
@@ -69,6 +69,9 @@ const WEEKLY = token(raw`(?:every week|weekly|each week|co tydzień|co tydzien)(
 const EVERY_WEEK =
   /(?:mon|tues|wednes|thurs|fri|satur|sun)days|^(?:(?:every|each|co|(?:we? )?ka[żz]d\p{L}+) |(?:we? )?(?:poniedzia[łl]k|wtork|czwartk|pi[ąa]tk)i|we? (?:[śs]rod|sobot)y)/iu;
 
+/** Before what isn't a day of the week: "every weekday", "co weekend", but not "call Acme Co tomorrow". */
+const EVERY = /(?:^Co|(?<!\S)(?:[Ee]very|[Ee]ach|co|ka[żz]dego)) $/;
+
 /** The longer a text, the longer each of its words takes to read: of a pasted page only the beginning is read. */
 const LONGEST_LINE = 1000;
 /** Dates take the longest, and only the first one counts. */
@@ -111,9 +114,10 @@ export function parseQuickAdd(
   const dates = takenBack.includes("date")
     ? []
     : findDates(readable, now).filter(({ isMention }) => !isMention);
-  const { places, day, hour } = joined(dates, typed);
+  const { places, day, hour, isOneDay } = joined(dates, typed);
   const found = places.map((place) => ({ kind: "date", ...withLeadIn(place, typed, readable) }) as const);
-  tokens.push(...found);
+  // Only one day can be stored: the title keeps "mon & thu 7pm" and "every weekday" as they were typed.
+  if (isOneDay && !found.some(({ index }) => EVERY.test(typed.slice(0, index)))) tokens.push(...found);
   tokens.sort((a, b) => a.index - b.index);
 
   return {
@@ -153,7 +157,15 @@ function joined(dates: readonly FoundDate[], line: string) {
     }),
     day: parts.find(({ hasDay }) => hasDay) ?? parts[0],
     hour: parts.find(({ hasHour }) => hasHour),
+    isOneDay: isOneDay(row.filter(({ hasDay }) => hasDay)),
   };
+}
+
+/** "12 march, thursday" is one, "5.03 i 12.03" are two. */
+function isOneDay(days: readonly FoundDate[]): boolean {
+  const dates = days.filter(({ isWeekday }) => !isWeekday);
+  const differ = (names: readonly unknown[]) => new Set(names).size > 1;
+  return !differ(days.map(({ at }) => at.getDay())) && !differ(dates.map(({ at }) => toDateStr(at)));
 }
 
 /** "Mon & thu 7pm" is one piece of the line: the first day, and the hour of all. */
@@ -162,7 +174,7 @@ function daysInRow([date, ...others]: readonly FoundDate[], line: string): Found
   for (const next of others) {
     const last = days.at(-1)!;
     const between = line.slice(last.index + last.text.length, next.index);
-    const isInRow = /^(?:,|\/| [&+])? ?(?:(?:and|i|oraz) )?$/i.test(between);
+    const isInRow = /^(?:,|\/| [&+])? ?(?:(?:and|or|i|oraz|lub) )?(?:(?:every|co) )?$/i.test(between);
     // Tomorrow 10:30 march for climate
     const isOther = last.hasHour && (next.hasHour || !between.trim());
     if (!isInRow || isOther) break;

@@ -29,7 +29,7 @@ const SOFTWARE = [
 const PAPER = raw`fv|(?:faktur|proform|korekt|rachun|zam[oó]wieni|zleceni|ofert)\p{L}*|um[oó]w(?:[aąeęy]|ie)`;
 const PERSON = raw`pan(?:i|ią|ia|a|u|em)?|(?:dr|prof|mrs?|ms)\.?|miss|cioci\p{L}|uncle|aunt(?:ie)?`;
 const SUN_THING = "cream|screen|lotion|hat|glasses|room|bed|lounger";
-const PART_OF = raw`(?:every|each) (?:other|second)|co drug\p{L}+|początku|połowie|dzie[ńn]|(?:beginning|middle|week) of`;
+const PART_OF = raw`(?:every|each) (?:other|second|2nd)|co drug\p{L}+|początku|połowie|dzie[ńn]|(?:beginning|middle|week) of`;
 const FROM_A_DAY =
   "(?:notes|minutes|letters?|emails?|photos|pics|pictures|cards|files|leftovers|feedback|results)";
 const NTH = raw`(?:first|second|third|fourth|last|(?:pierwsz|drug|trzec|ostatni)\p{L}*)`;

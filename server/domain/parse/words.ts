@@ -229,7 +229,10 @@ export const ANY_MONTH = `(?:${MONTH}|${POLISH_MONTH})${WORD_END}`;
 export const ANY_DATE = `(?:${dateWith(ANY_DAY, ANY_MONTH)}|${ANY_MONTH})`;
 
 const BEHIND_DAY = raw`(?<=(?<!\p{L})(?:${DAY}|${POLISH_DAY}) )`;
-const FOUR_FIGURES = raw`(?:[01]\d|2[0-3])[0-5][05]`;
+const FOUR_FIGURES = raw`(?:[01]\d|2[0-3])(?:00|15|30|45)`;
+/** "Pay Tom monday 1230", "essay friday 1430 words" */
+const AMOUNT_BEHIND = raw`(?<!\p{L})(?:pay(?:ments?)?|rent|owe|transfer|invoices?|(?:zap[łl]a|odda|przela|czynsz)\p{L}*) .*`;
+const AMOUNT_OF = raw`(?:\d|(?:words|pounds|dollars|euros?|z[łl](?:ot\p{L}+)?)${WORD_END})`;
 /** Hours without a colon. */
 export const BARE_TIME = `(?=\\d)(?:${[
   // 730pm
@@ -237,5 +240,5 @@ export const BARE_TIME = `(?=\\d)(?:${[
   // 0700-1500, 2200-0600, saturday 1000-1400
   raw`(?:(?=0|\d{4}-0)|${BEHIND_DAY})${FOUR_FIGURES}-${FOUR_FIGURES}(?![\d-]| zł)`,
   // Friday 1930, jutro 0800. Other round numbers are rather amounts: "pay Tom friday 1200".
-  raw`${BEHIND_DAY}(?:0\d00|(?:0\d|[7-9]|1\d|2[0-3])(?:15|30|45))(?![\d-]| \d)`,
+  raw`${BEHIND_DAY}(?:0\d(?:00|15|30|45)|(?<!${AMOUNT_BEHIND})(?:[7-9]|1\d|2[0-3])(?:15|30|45))(?![\d-]| ${AMOUNT_OF})`,
 ].join("|")})`;
