@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { editsBetween, withChanges, withListChanges } from "./text-changes.ts";
 
-test("what changed elsewhere joins the text being written, except in the same lines", () => {
+test("what changed elsewhere joins the text being written, except in the same words", () => {
   const cases: [typed: string, from: string, stored: string, text: string][] = [
     [
       "Call Anna first\nSteps",
@@ -16,11 +16,24 @@ test("what changed elsewhere joins the text being written, except in the same li
     ["Old\nMine", "Old", "Old\nMine", "Old\nMine"],
     ["Old\nMine", "Old", "Old\nMine\nFound: 3", "Old\nMine\nFound: 3"],
     ["Old\nMine\nMore", "Old", "Old\nMine", "Old\nMine\nMore"],
+    ["Mine, and more", "", "Mine", "Mine, and more"],
+    ["Call Anna", "Call", "Call Ann", "Call Anna"],
     ["Old, mine", "Old", "First\nOld\nLast", "First\nOld, mine\nLast"],
     ["", "Old\nLines", "Old\nLines\nMore", "More"],
     ["A!\nb\nC!\nd", "a\nb\nc\nd", "a\nb, done\nc\nd, done", "A!\nb, done\nC!\nd, done"],
     ["a\nb\nc!", "a\nb\nc", "found\na\nB\nC\nd", "found\na\nB\nc!\nd"],
+    [
+      "Mail the form. Mine",
+      "Send the form.",
+      "Send the form today. Theirs",
+      "Mail the form today. Mine Theirs",
+    ],
+    ["Open at 17:00", "Open at 16:00", "Open at 16:30", "Open at 17:00"],
+    ["Call Anna\nor Ben", "Call Anna or Ben", "Call Anna or Ben at noon", "Call Anna\nor Ben at noon"],
+    ["Old\nCall Anna first", "Old\nCall Anna", "Please Call Anna", "Please Call Anna first"],
   ];
+  const long = (word: string) => Array(100).fill(`${word} `.repeat(10)).join("\n");
+  cases.push([`Mine\n${long("old")}`, `My\n${long("old")}`, `Your\n${long("new")}`, `Mine\n${long("new")}`]);
   for (const [typed, from, stored, text] of cases) expect(withChanges(typed, from, stored)).toBe(text);
 });
 
@@ -46,5 +59,9 @@ test("between two versions of a text only what differs is replaced", () => {
     { from: 0, to: 0, insert: "found\n" },
     { from: 3, to: 3, insert: "!" },
     { from: 5, to: 5, insert: "\nlast" },
+  ]);
+  expect(editsBetween("a b\nc", "first a b last\nc")).toEqual([
+    { from: 0, to: 0, insert: "first " },
+    { from: 3, to: 3, insert: " last" },
   ]);
 });

@@ -1,3 +1,5 @@
+import { diffArrays } from "diff";
+
 /* What differs between two versions of a text or a list, and what both sides' changes make together. */
 
 /** The stretch from the first to the last difference. */
@@ -14,74 +16,101 @@ type Change = ReturnType<typeof changeBetween<string[]>>;
 
 const linesOf = (text: string) => (text ? text.split("\n") : []);
 
-/** The typed text with the lines that changed elsewhere since it began. Lines that both changed stay as typed. */
+/** Each has the space before it, also a line's first. What ends a word or a line is apart: others may write on there. */
+const wordsOf = (lines: string[]) =>
+  lines.flatMap((line) => [...(line ? ` ${line}`.split(/(?=\s|[.,;:!?](?:\s|$))/) : []), "\n"]);
+
+const textOf = (words: string[]) =>
+  words
+    .join("")
+    .replace(/(^|\n) /g, "$1")
+    .replace(/\n$/, "");
+
+/** The typed text with what changed elsewhere since it began. Words that both changed stay as typed. */
 export function withChanges(typed: string, from: string, stored: string): string {
-  const before = linesOf(from);
-  const changed = changesBetween(before, linesOf(stored));
-  const own = changesBetween(before, linesOf(typed)).filter(
-    (change) => !changed.some((other) => isPartOf(change, other)),
-  );
+  const before = wordsOf(linesOf(from));
+  const changed = wordChanges(from, stored).map((change) => withBreak(change, before));
+  const own = wordChanges(from, typed).filter((change) => !changed.some((other) => isPartOf(change, other)));
   const others = changed.filter((other) =>
-    own.every((change) => !isPartOf(other, change) && (change.to <= other.from || other.to <= change.from)),
+    own.every((change) => !goesOnWith(change, other) && (change.to <= other.from || other.to <= change.from)),
   );
-  const lines: string[] = [];
+  const words: string[][] = [];
   let at = 0;
-  // Lines that come before another are added before that is replaced.
+  // Words that come before another are added before that is replaced.
   const inOrder = [...own, ...others].sort((one, other) => one.from - other.from || one.to - other.to);
   for (const { from, to, insert } of inOrder) {
-    lines.push(...before.slice(at, from), ...insert);
+    words.push(before.slice(at, from), insert);
     at = to;
   }
-  return [...lines, ...before.slice(at)].join("\n");
+  return textOf([...words, before.slice(at)].flat());
 }
 
-/** What was typed may have arrived although no answer came back, and its user or an agent have added to it since. */
+/** A line of which nothing is left goes with its break: what the user has added to it doesn't belong to another one. */
+function withBreak(change: Change, words: string[]): Change {
+  const { from, to, insert } = change;
+  const isWholeLine = from < to && (words[from - 1] ?? "\n") === "\n" && words[to] === "\n";
+  return isWholeLine ? { from, to: to + 1, insert: [...insert, "\n"] } : change;
+}
+
+/** What was typed may have arrived although no answer came back, and an agent has added to it since. */
 const isPartOf = ({ from, to, insert }: Change, other: Change) =>
   from === other.from &&
   to <= other.to &&
   insert.length > 0 &&
-  insert.every((line, place) => line === other.insert[place]);
+  insert.every((word, place) => word === other.insert[place]);
 
-/** Comparing every line with every other takes too long in a book. There all lines from first to last change count. */
-const COMPARED = 1_000_000;
+/** Or its user has, who may have left it in the middle of a line or a word. */
+const goesOnWith = ({ from, to, insert }: Change, other: Change) =>
+  from === other.from &&
+  to >= other.to &&
+  other.insert.length > 0 &&
+  textOf(insert).startsWith(textOf(other.insert));
 
-/** What became of each line that differs, in their order. */
+/** What became of a text's words. Only those of lines that differ are compared, which is quick in a book, too. */
+function wordChanges(old: string, next: string): Change[] {
+  const lines = linesOf(old);
+  let [line, word] = [0, 0];
+  const changes = changesBetween(lines, linesOf(next)).flatMap((change) => inPieces(change, lines));
+  return changes.flatMap(({ from, to, insert }) => {
+    const start = word + wordsOf(lines.slice(line, from)).length;
+    [line, word] = [from, start];
+    return changesBetween(wordsOf(lines.slice(from, to)), wordsOf(insert)).map((change) => ({
+      ...change,
+      from: start + change.from,
+      to: start + change.to,
+    }));
+  });
+}
+
+/**
+ * Line by line where there are too many words to compare at once: a long text that an agent has written anew would be a
+ * single change, and lost to whoever has typed a word in the old one.
+ */
+function inPieces(change: Change, lines: string[]): Change[] {
+  const { from, to, insert } = change;
+  const last = Math.min(to - from, insert.length) - 1;
+  if (last < 1 || wordsOf([...lines.slice(from, to), ...insert]).length <= MOST_STEPS) return [change];
+  const pairs = insert
+    .slice(0, last)
+    .map((line, at) => ({ from: from + at, to: from + at + 1, insert: [line] }));
+  return [...pairs, { from: from + last, to, insert: insert.slice(last) }];
+}
+
+/** Finding more takes too long. Then all from the first to the last difference counts as one change. */
+const MOST_STEPS = 1_000;
+
+/** What became of each line or word that differs, in their order. */
 function changesBetween(old: string[], next: string[]): Change[] {
-  const all = changeBetween(old, next);
-  const [gone, come] = [old.slice(all.from, all.to), all.insert];
-  if (gone.length + come.length === 0) return [];
-  if (gone.length * come.length > COMPARED) return [all];
-  // How many lines the rests from here on have in common.
-  const common = Array.from({ length: gone.length + 1 }, () => new Uint32Array(come.length + 1));
-  for (let i = gone.length - 1; i >= 0; i--) {
-    for (let j = come.length - 1; j >= 0; j--) {
-      const skipped = Math.max(common[i + 1]![j]!, common[i]![j + 1]!);
-      common[i]![j] = gone[i] === come[j] ? common[i + 1]![j + 1]! + 1 : skipped;
-    }
-  }
+  const parts = diffArrays(old, next, { maxEditLength: MOST_STEPS });
+  if (!parts) return [changeBetween(old, next)];
   const changes: Change[] = [];
-  let [i, j] = [0, 0];
-  while (i < gone.length || j < come.length) {
-    const [start, first] = [i, j];
-    while (i < gone.length || j < come.length) {
-      if (i < gone.length && j < come.length && gone[i] === come[j]) break;
-      if (j === come.length || (i < gone.length && common[i + 1]![j]! >= common[i]![j + 1]!)) i++;
-      else j++;
-    }
-    // Line by line, so that a line which both sides changed takes none of its neighbours with it.
-    const pairs = Math.min(i - start, j - first);
-    for (let line = 0; line < pairs; line++) {
-      const from = all.from + start + line;
-      changes.push({ from, to: from + 1, insert: [come[first + line]!] });
-    }
-    if (i - start !== j - first) {
-      const insert = come.slice(first + pairs, j);
-      changes.push({ from: all.from + start + pairs, to: all.from + i, insert });
-    }
-    while (i < gone.length && j < come.length && gone[i] === come[j]) {
-      i++;
-      j++;
-    }
+  let at = 0;
+  for (const { removed, added, value } of parts) {
+    const isChange = removed || added;
+    if (isChange && changes.at(-1)?.to !== at) changes.push({ from: at, to: at, insert: [] });
+    if (added) changes.at(-1)!.insert.push(...value);
+    else at += value.length;
+    if (removed) changes.at(-1)!.to = at;
   }
   return changes;
 }
@@ -98,22 +127,12 @@ export function withListChanges(
 
 /** What has to be replaced in the text to make the next one of it. A cursor stays at its words that way. */
 export function editsBetween(old: string, next: string): { from: number; to: number; insert: string }[] {
-  const lines = old.split("\n");
-  const starts = [0];
-  for (const line of lines) starts.push(starts.at(-1)! + line.length + 1);
-  return changesBetween(lines, next.split("\n")).map(({ from, to, insert }) => {
-    const start = starts[from]!;
-    if (to - from === 1 && insert.length === 1) {
-      const within = changeBetween(lines[from]!, insert[0]!);
-      return { ...within, from: start + within.from, to: start + within.to };
-    }
-    // A line goes with the break after it, at the end of the text with the one before.
-    if (to < lines.length) {
-      return { from: start, to: starts[to]!, insert: insert.map((line) => `${line}\n`).join("") };
-    }
-    if (from > 0) {
-      return { from: start - 1, to: old.length, insert: insert.map((line) => `\n${line}`).join("") };
-    }
-    return { from: 0, to: old.length, insert: insert.join("\n") };
+  const words = wordsOf(linesOf(old));
+  return wordChanges(old, next).map(({ from, to, insert }) => {
+    const [before, behind] = [words.slice(0, from), words.slice(to)];
+    const text = textOf([...before, ...insert, ...behind]);
+    const [start, rest] = [textOf(before).length, textOf(behind).length];
+    const change = changeBetween(old.slice(start, old.length - rest), text.slice(start, text.length - rest));
+    return { ...change, from: start + change.from, to: start + change.to };
   });
 }

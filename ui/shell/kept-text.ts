@@ -100,11 +100,13 @@ function keep(name: string, typed: Typed | null) {
   }
 }
 
-/** After a failure, unless the user has typed something else since. */
+/** After a failure, unless the user has typed something else since. What they added to it then began with it. */
 function giveBack(name: string, typed: Typed) {
-  if ((unsaved.get(name)?.text ?? typed.text) !== typed.text) return;
-  untaken.add(typed);
-  keep(name, typed);
+  const now = unsaved.get(name) ?? typed;
+  if (now.text === typed.text) {
+    untaken.add(typed);
+    keep(name, typed);
+  } else if (now.from === typed.text) keep(name, { ...now, from: typed.from });
 }
 
 function watch(watcher: () => void) {

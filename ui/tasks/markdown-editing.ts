@@ -78,11 +78,13 @@ export function startEditor(parent: HTMLElement, { text, wording, onChange, onBl
       const [old, text] = [view.state.doc.toString(), next.replace(/\r\n?/g, "\n")];
       if (old === text) return;
       const { selection } = view.state;
+      const { to } = selection.main;
+      const startsLine = to < old.length && (to === 0 || old[to - 1] === "\n");
       const changes = view.state.changes(editsBetween(old, text));
       view.dispatch({
         changes,
-        // The cursor stays at its words: after a line that comes before them, before one that follows the last.
-        selection: selection.map(changes, selection.main.to === old.length ? -1 : 1),
+        // The cursor stays at its words: after a line that comes before them, before what follows the last.
+        selection: selection.map(changes, startsLine ? 1 : -1),
         annotations: [fromOwner.of(true), Transaction.addToHistory.of(false)],
       });
     },
