@@ -67,17 +67,25 @@ test("a line typed after C becomes a task", async () => {
   expect(await page.getByRole("dialog").count()).toBe(0);
 });
 
-test("a press beside a task that is being written doesn't throw its description away", async () => {
+test("a press beside a task that is being written doesn't throw it away", async () => {
   const page = await app.open("/today");
+  const pressBeside = () => page.mouse.click(20, 600);
+  const closed = () => page.getByRole("dialog").waitFor({ state: "detached" });
   await page.keyboard.press("c");
-  await page.keyboard.type("Call the bank");
+  await pressBeside();
+  await closed();
+  await page.keyboard.press("c");
+  await page.keyboard.type("Call ");
+  await pressBeside();
+  await page.keyboard.type("the bank");
   await page.getByLabel("Description").click();
   await page.keyboard.type("Ask for ");
-  await page.mouse.click(20, 600);
+  await pressBeside();
   await page.keyboard.type("Anna");
+  expect(await title(page).inputValue()).toBe("Call the bank");
   expect(await page.getByLabel("Description").textContent()).toBe("Ask for Anna");
   await page.keyboard.press("Escape");
-  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await closed();
 });
 
 test("what couldn't be created comes back with everything typed", async () => {
@@ -146,7 +154,7 @@ test("tomorrow is the day that was meant when it was typed, also after midnight"
   await page.getByText("due Fri 15 Mar, high priority").waitFor();
 });
 
-test("an activity keeps its hour when its day changes, outlives its page and is saved once however often Enter is pressed", async () => {
+test("an activity keeps its hour when its day changes, outlives a press beside it and its page, and is saved once however often Enter is pressed", async () => {
   const gym = { title: "Gym", areaId: null, start: "2030-03-14T07:00", end: "2030-03-14T08:15" };
   await app.actions.createEventAction({ ...gym, recurrence: "weekly" });
   const page = await app.open("/today");
@@ -160,6 +168,7 @@ test("an activity keeps its hour when its day changes, outlives its page and is 
   await page.getByRole("button", { name: "Thu 14 Mar, 07:00" }).click();
   await page.getByRole("button", { name: "Friday 15 March 2030" }).click();
   await page.keyboard.press("Escape");
+  await page.mouse.click(20, 600);
   await page.getByText("Every Friday, 07:00–08:15 · Changes apply to every week").waitFor();
   await page.getByLabel("Activity title").focus();
   await page.keyboard.type(" with Anna");

@@ -51,6 +51,7 @@ test("words being written stay while their task changes elsewhere, and are saved
   await press(page, "Control+End");
   await page.keyboard.type(" and mine");
   await change({ description: "First\nAn agent's\nMore", priority: 3 }, "Medium");
+  await change({ description: "First\nAn agent's. Done\nMore", priority: 4 }, "Low");
   await page.keyboard.type(" too");
 
   await item.nth(1).click();
@@ -66,7 +67,7 @@ test("words being written stay while their task changes elsewhere, and are saved
     "Budget",
     "Dates are set",
   ]);
-  expect(await page.getByLabel("Description").textContent()).toBe("FirstAn agent's and mine tooMore");
+  expect(await page.getByLabel("Description").textContent()).toBe("FirstAn agent's and mine too. DoneMore");
 });
 
 test("words that couldn't be saved are still there when their task is opened again, also on a new page", async () => {
@@ -104,6 +105,28 @@ test("words that couldn't be saved are still there when their task is opened aga
     "Call the bank now",
     "Ask for Anna",
   ]);
+});
+
+test("words stay whose saving fails only once their user has written on", async () => {
+  const { id, link } = await add({ title: "Ring Eva", description: "About" });
+  const page = await app.open(link);
+  const write = async (words: string) => {
+    await page.getByLabel("Description").click();
+    await press(page, "Control+End");
+    await page.keyboard.type(words);
+  };
+  let fail = () => {};
+  const failure = new Promise<void>((resolve) => {
+    fail = resolve;
+  });
+  await page.route("**/api/actions/*", (route) => failure.then(() => route.abort()), { times: 1 });
+  await write(" May");
+  await page.getByLabel("Title").click();
+  await write(" and June");
+  fail();
+  await page.getByRole("status").waitFor();
+  await page.getByLabel("Title").click();
+  await expect.poll(async () => (await stored(id)).description).toBe("About May and June");
 });
 
 test("refused words aren't lost when their page goes before it has followed the plan", async () => {
@@ -303,7 +326,7 @@ test("what was being written when the planner was updated waits in its tab and j
   await page.getByRole("heading", { name: "Inbox" }).click();
   expect(await asksToClose(page)).toBe(true);
   await open();
-  await expect.poll(async () => (await stored(id)).description).toBe("Price and date\nFor Anna");
+  await expect.poll(async () => (await stored(id)).description).toBe("Price and date: 300\nFor Anna");
 });
 
 test("words that were saved as their page went stay out once somebody has taken them out, and hold no tab", async () => {
@@ -347,6 +370,26 @@ test("a long description is saved though its tab closes while it is written", as
   });
   expect(await asksToClose(page)).toBe(false);
   await expect.poll(async () => (await stored(id)).description).toContain("Once ");
+});
+
+test("a new sub-task or Done when item is added once its field is left, unless by Escape, and the press elsewhere counts", async () => {
+  const { id, link } = await add({ title: "Pack" });
+  const page = await app.open(link);
+  const type = async (label: string, text: string) => {
+    await page.getByLabel(label).click();
+    await page.keyboard.type(text);
+  };
+  await type("Add label", "later");
+  await press(page, "Escape");
+  await page.getByLabel("Add label").focus();
+  await press(page, "Tab");
+  await type("Add sub-task", "Socks");
+  await type("Add a Done when item", "It closes");
+  await field(page, "Priority").click();
+  await page.getByRole("menuitem", { name: "Urgent" }).click();
+  await expect
+    .poll(() => stored(id))
+    .toMatchObject({ subtasks: [{ title: "Socks" }], doneWhen: ["It closes"], labels: [], priority: 1 });
 });
 
 test("a double click takes one sub-task away, not the next one too", async () => {

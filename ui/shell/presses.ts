@@ -6,6 +6,31 @@ import { useLayoutEffect } from "react";
 const pressedAt = (target: Element) =>
   target.closest("[data-counts-clicks]") ?? target.closest("a, button, [tabindex]") ?? target;
 
+/** What a press that isn't over holds back. */
+let heldBack: (() => void)[] | null = null;
+
+function onPress({ type }: Event) {
+  const acts = heldBack ?? [];
+  heldBack = type === "mousedown" ? [] : null;
+  for (const act of acts) act();
+}
+
+if (globalThis.window) {
+  // A drag and the browser's own menu keep the release to themselves.
+  for (const name of ["mousedown", "mouseup", "dragstart", "contextmenu"]) {
+    window.addEventListener(name, onPress, true);
+  }
+}
+
+/**
+ * For what adds or takes a row when its field is left. A press elsewhere does that with its release: any sooner, what is
+ * pressed would lie in another place by then, and miss its click.
+ */
+export function afterPress(act: () => void): void {
+  if (heldBack) heldBack.push(act);
+  else act();
+}
+
 function hold(event: Event) {
   event.preventDefault();
   event.stopPropagation();
@@ -22,7 +47,8 @@ export function SinglePresses(): null {
     const onMouseDown = (event: MouseEvent) => {
       const target = event.target as Element;
       const control = pressedAt(target);
-      if (event.detail < 2) pressed = control;
+      // The first press may have come before the page listened.
+      if (event.detail < 2 || !pressed) pressed = control;
       // In a field there is nothing to press: a double click selects a word.
       isHeld = control !== pressed && !target.matches(":read-write");
       if (isHeld) hold(event);

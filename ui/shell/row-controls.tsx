@@ -4,6 +4,7 @@ import { type KeyboardEvent, useEffectEvent, useLayoutEffect, useRef } from "rea
 import { Icon } from "./icons.tsx";
 import type { PopoverAnchor } from "./layers.ts";
 import { anchorOf } from "./popover.tsx";
+import { afterPress } from "./presses.ts";
 import { cx } from "./ui.tsx";
 
 /* What the rows of areas and projects have in common, in the sidebar and in tables. */
@@ -39,22 +40,12 @@ export function InlineName({ initial = "", placeholder, onSave, onCancel, classN
     // In development React takes every new field away once and puts it back.
     if (value !== initial) finish(value);
   });
-  const isPressing = useRef(false);
-  // A press elsewhere ends the naming with its release: without this row, what is pressed would lie in another place.
-  const press = useEffectEvent(({ type }: MouseEvent) => {
-    isPressing.current = type === "mousedown";
-    if (!isPressing.current && document.activeElement !== field.current) finish(field.current!.value);
-  });
   // Going back takes the field away with its page. A layout effect ends while it is still there.
   useLayoutEffect(() => {
-    const listening = new AbortController();
-    const early = { capture: true, signal: listening.signal };
-    window.addEventListener("pagehide", () => leave(), early);
-    for (const name of ["mousedown", "mouseup", "dragstart"] as const) {
-      window.addEventListener(name, (event) => press(event), early);
-    }
+    const onGone = () => leave();
+    window.addEventListener("pagehide", onGone);
     return () => {
-      listening.abort();
+      window.removeEventListener("pagehide", onGone);
       leave();
     };
   }, []);
@@ -71,7 +62,7 @@ export function InlineName({ initial = "", placeholder, onSave, onCancel, classN
       defaultValue={initial}
       placeholder={placeholder}
       aria-label={placeholder}
-      onBlur={(event) => isPressing.current || finish(event.currentTarget.value)}
+      onBlur={({ currentTarget: { value } }) => afterPress(() => finish(value))}
       onKeyDown={onKeyDown}
     />
   );

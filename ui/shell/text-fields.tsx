@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useRef } from "react";
 import { Icon } from "./icons.tsx";
+import { afterPress } from "./presses.ts";
 import { cx, IconButton } from "./ui.tsx";
 
 type TextProps = {
@@ -45,7 +46,7 @@ export function GrowingText({ label, text, write, leave, enter, className, ...re
   );
 }
 
-/** Adds what was typed on Enter. */
+/** Adds what was typed on Enter, or once the user goes on elsewhere. After Escape it waits in its field. */
 export function AddField({
   label,
   placeholder,
@@ -54,6 +55,8 @@ export function AddField({
   add,
   className,
 }: TextProps & { placeholder: string; add: () => void }) {
+  // What waits there isn't added by a Tab that only passes by.
+  const isMeant = useRef(false);
   return (
     <input
       aria-label={label}
@@ -61,8 +64,14 @@ export function AddField({
       autoComplete="off"
       className={className}
       value={text}
-      onChange={(event) => write(event.target.value)}
+      onChange={(event) => {
+        isMeant.current = true;
+        write(event.target.value);
+      }}
+      // With another window in front, the field still has the page's focus.
+      onBlur={({ target }) => isMeant.current && document.activeElement !== target && afterPress(add)}
       onKeyDown={(event) => {
+        if (event.key === "Escape") isMeant.current = false;
         if (!isEnter(event)) return;
         event.preventDefault();
         add();

@@ -135,6 +135,7 @@ function Editor({ areas, opened, isGone, onClose }: EditorProps) {
       finish={{ label: t("Save"), disabled: pending || !changed || !title }}
       onFinish={save}
       onClose={onClose}
+      staysOpen={changed}
     >
       <input
         ref={titleField}

@@ -14,6 +14,7 @@ import { AgentChoices } from "./quick-add-agent.tsx";
 import {
   type Choices,
   type Draft,
+  isBegun,
   projectNamed,
   summaryOf,
   takenBack,
@@ -104,7 +105,7 @@ export function QuickAddDialog(props: QuickAddDialogProps) {
       finish={{ label: mode === "task" ? t("Create task") : t("Add to calendar"), disabled: props.creating }}
       onFinish={create}
       onClose={onClose}
-      staysOpen={draft.description.trim() !== ""}
+      staysOpen={isBegun(draft)}
     >
       <TitleLine
         field={line}
