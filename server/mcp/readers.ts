@@ -65,8 +65,9 @@ function realTime(hours: string, minutes: string): string {
   return `${hours.padStart(2, "0")}:${minutes}`;
 }
 
-export function plannedParts(text: string, now: Date): { plannedDate: string; plannedTime: string | null } {
-  const planned = readDate(text, now);
+/** A time alone is on the day that the task was planned for. */
+export function plannedParts(text: string, now: Date, before: string | null = null) {
+  const planned = readMoment(before, text, now, "optional");
   return { plannedDate: dateOnly(planned), plannedTime: timeOf(planned) };
 }
 
@@ -74,11 +75,17 @@ export function plannedParts(text: string, now: Date): { plannedDate: string; pl
 export const readDay = (text: string | null | undefined, now: Date) =>
   clearable(text, (given) => readDate(given, now, "drop"));
 
-/** A date-time. A time alone is on the day given. */
-export function readMoment(day: string, text: string, now: Date): string {
+/** Reads a date as `readDate` does, and a time alone on the day given, if there is one. */
+export function readMoment(
+  day: string | null,
+  text: string,
+  now: Date,
+  need: "optional" | "required" = "required",
+): string {
+  if (!day) return readDate(text, now, need);
   const [, hours, minutes] = TIME.exec(text.trim()) ?? [];
   const time = hours && minutes ? realTime(hours, minutes) : parseTime(text);
-  return time ? `${dateOnly(day)}T${time}` : readDate(text, now, "required");
+  return time ? `${dateOnly(day)}T${time}` : readDate(text, now, need);
 }
 
 export function readTime(field: string, text: string): string {

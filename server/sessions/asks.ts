@@ -87,6 +87,17 @@ export async function withdrawAsks(sessionId: string, only?: SessionAsk["kind"])
   for (const { id, kind } of asks) if (!only || kind === only) await withdrawAsk(id);
 }
 
+/** Ends the questions of an agent that goes on, though nobody needs its work any more, and tells why. */
+export async function dropQuestions(sessionId: string, why: string): Promise<void> {
+  const attention = attentionOf(await store.sessionEvents(sessionId));
+  const asks = await store.listAsks({ sessionIds: [sessionId], status: ["pending"] });
+  const questions = asks.filter(({ kind }) => kind === "question");
+  for (const { id } of questions) await store.settleAsk(id, "withdrawn");
+  // Before the agent hears of it: what that does then is told after this.
+  if (attention?.kind === "question") await logBeforeOpen(sessionId, "answered", why);
+  for (const { id } of questions) wakeAsk(id);
+}
+
 /** Leaves permissions to the agents' terminals for which calls to an earlier server waited: they ended with it. */
 export async function withdrawLostHolds(sessionIds: string[]): Promise<void> {
   for (const { id, kind, askedAt } of await store.listAsks({ sessionIds, status: ["pending"] })) {
@@ -138,10 +149,12 @@ export function acceptedAnswer(ask: SessionAsk | null): string | null {
 
 /** The accepted answer; null once the wait is over, or the ask is settled without one. */
 export async function waitForAnswer(
-  { id }: SessionAsk,
+  { id, sessionId }: SessionAsk,
   wait: number,
   given?: AbortSignal,
 ): Promise<string | null> {
+  // Nothing else may tell that the agent's next turn has begun.
+  noteTurn(sessionId, false);
   const end = Date.now() + wait;
   let goOn = () => {};
   const wake = () => goOn();
@@ -200,8 +213,39 @@ async function logBeforeOpen(sessionId: string, kind: EventKind, text: string): 
   );
 }
 
+/** Whether the session's agent has had the answer since it last put the question: its log says so. */
+export function hasRead(
+  session: Session,
+  { text, answer }: SessionAsk,
+  events: readonly SessionEvent[],
+): boolean {
+  const asked = events.findLastIndex((event) => event.kind === "question" && event.text === text);
+  const given = answeredText(session, "question", answer ?? "");
+  return events.slice(asked + 1).some((event) => event.text === given);
+}
+
+/** The session's questions with answers that its agent hasn't fetched. It gets them now. */
+export const takeAnswers = (session: Session): Promise<SessionAsk[]> =>
+  inTurn("asks", session.id, async () => {
+    const events = await store.sessionEvents(session.id);
+    const asks = await store.listAsks({ sessionIds: [session.id] });
+    // The user has reviewed the work since an earlier hand-back.
+    const handedBack = events.findLastIndex(({ kind }) => kind === "finished");
+    const asked = events.slice(handedBack + 1).filter(({ kind }) => kind === "question");
+    const unread: SessionAsk[] = [];
+    for (const question of new Set(asked.map(({ text }) => text))) {
+      // The newest of those that were put in the same words.
+      const ask = asks.find(({ kind, text }) => kind === "question" && text === question);
+      const answer = acceptedAnswer(ask ?? null);
+      if (!ask || answer === null || hasRead(session, ask, events) || !(await askedHere(ask))) continue;
+      await logAnswer(session, "question", answer);
+      unread.push(ask);
+    }
+    return unread;
+  });
+
 /** What a session's log says once the user has answered. */
-export function answeredText({ agent }: Session, kind: SessionAsk["kind"], answer: string): string {
+function answeredText({ agent }: Session, kind: SessionAsk["kind"], answer: string): string {
   if (kind === "question") return `You answered ${AGENT_LABEL[agent]}: ${oneLine(answer, 300)}`;
   return answer === "allow" ? `You allowed ${AGENT_LABEL[agent]} to go on` : "You refused it";
 }

@@ -4,6 +4,7 @@ import { cutOffAgents } from "../account/cut-off.ts";
 import { deviceConfig, deviceFor, updateDevice } from "../device/config.ts";
 import { sessionFolder } from "../device/session-files.ts";
 import { issueSessionToken, principalFor } from "../device/tokens.ts";
+import { attentionOf } from "../domain/attention.ts";
 import { sessionOf, taskOf } from "../domain/records.testing.ts";
 import type {
   EventKind,
@@ -58,6 +59,8 @@ test("the sessions of a task end with it, but for agents in terminals that the p
     [{}, outside, "done", "closed"],
     [{}, `started, ended, ${inApp}, picked_up`, "done", "closed"],
     [{}, "", "running", "running"],
+    [{}, "started, question: Red?", "running", "running"],
+    [{}, "started, question: Told in a report", "running", "running"],
     [{}, `started, ${inApp}`, "running", "running"],
     [{}, "started, finished: You marked it finished, picked_up", "running", "running"],
     [{}, "started, finished: Another agent was quicker, picked_up", "running", "running"],
@@ -87,7 +90,9 @@ test("the sessions of a task end with it, but for agents in terminals that the p
       if (!ask) continue;
       expect((await store.getAsk(ask.id))?.status).toBe("withdrawn");
       const why = status === "done" ? "You marked it done" : "The task was canceled";
-      expect((await store.sessionEvents(id)).some(({ text }) => text === why)).toBe(!goesOn);
+      const events = await store.sessionEvents(id);
+      expect(events.some(({ text }) => text === why)).toBe(!goesOn || told.includes("question"));
+      expect(attentionOf(events)).toBeNull();
     }
     expect(await store.getTask(taskId)).toMatchObject({ status });
   }

@@ -27,7 +27,7 @@ import { processWide } from "../process/process-wide.ts";
 import type { ReportInput, TaskInput, Write } from "../store/contract.ts";
 import { store, together } from "../store/facade.ts";
 import { untilCurrent } from "../store/outdated.ts";
-import { withdrawAsks } from "./asks.ts";
+import { dropQuestions, withdrawAsks } from "./asks.ts";
 import { betweenLaunches, inLaunchQueue, type LaunchResult, refuse, refuseIf, succeeded } from "./launch.ts";
 import { changesSurfaceProblem, reopenProblem } from "./place.ts";
 import { reopenForChanges } from "./resume.ts";
@@ -202,7 +202,7 @@ const endSessions = (taskId: number, isCanceled = false, endOf: EndOf = nowStamp
     );
     for (const { id } of ended) await withdrawAsks(id);
     // These need no answers any more, only what their terminals ask as well.
-    for (const { id } of goOn) await withdrawAsks(id, "question");
+    for (const { id } of goOn) await dropQuestions(id, why);
     // Others had ended before without a hand-back.
     const over = sessions.filter((session) => !goOn.includes(session));
     if (MODE === "desktop") cutOffSessions(over.map(({ id }) => id));

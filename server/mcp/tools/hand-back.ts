@@ -1,9 +1,11 @@
 import { z } from "zod";
 import { removeImageFiles } from "../../device/images.ts";
-import { cutOffSessions } from "../../device/tokens.ts";
+import { cutOffSessions, tokenOfSession } from "../../device/tokens.ts";
+import { isOpenTask } from "../../domain/counts.ts";
 import { oneLine, plainText, sameText } from "../../domain/text.ts";
-import type { Criterion, Task } from "../../domain/types.ts";
+import type { Criterion, Session, Task } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
+import { takeAnswers } from "../../sessions/asks.ts";
 import * as lifecycle from "../../sessions/lifecycle.ts";
 import { store } from "../../store/facade.ts";
 import { sessionCaller } from "../caller.ts";
@@ -114,6 +116,17 @@ export const finishTask = defineTool({
     }
 
     const found = await sessionToFinish(task, input.session);
+    // Who ended the task wants no more work on it.
+    const unread = found && isOwn(found) && isOpenTask(task) ? await takeAnswers(found) : [];
+    if (unread.length > 0) {
+      refuse(
+        [
+          "The user has answered you meanwhile:",
+          ...unread.map(({ text, answer }) => `\nYou asked: ${text}\nThey answered: ${answer}`),
+          "\nTake that into account, then call finish_task again.",
+        ].join("\n"),
+      );
+    }
     const stored = storeImages(images, task, found);
     const session = await (async () => {
       const session = found ?? (await startOutsideSession(task));
@@ -159,6 +172,9 @@ export const finishTask = defineTool({
     return lines.filter(Boolean).join("\n");
   },
 });
+
+/** Whether the session's own agent calls. The user's agents may hand in for one that the planner started. */
+const isOwn = ({ id }: Session) => sessionCaller() !== null || !tokenOfSession(id);
 
 const filled = (list: readonly string[] = []) => list.map((text) => text.trim()).filter(Boolean);
 

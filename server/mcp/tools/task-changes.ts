@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { SURFACES } from "../../domain/agents.ts";
+import { dateOnly, toDateStr } from "../../domain/dates.ts";
 import type { Task } from "../../domain/types.ts";
 import { changeTasks } from "../../sessions/lifecycle.ts";
 import type { TaskPatch } from "../../store/contract.ts";
@@ -28,7 +29,7 @@ import {
   textsField,
 } from "../fields.ts";
 import { checkFolder, moveTarget, resolveProject, taskByKey, tasksByKeys } from "../lookups.ts";
-import { cleanLabels, clearable, findSubtasks, plannedParts, readDate, shiftDate } from "../readers.ts";
+import { cleanLabels, clearable, findSubtasks, plannedParts, readMoment, shiftDate } from "../readers.ts";
 import { refuse } from "../refusal.ts";
 import { defineTool } from "../registry.ts";
 import { countOf, dayText, joined, placeNames, taskLine, taskLines } from "../texts.ts";
@@ -117,7 +118,7 @@ export const updateTask = defineTool({
 
     const patch: TaskPatch = {
       ...place,
-      ...planning(change, now),
+      ...planning(task, change, now),
       title: change.title?.trim(),
       doneWhen: change.done_when,
       needs: change.needs,
@@ -175,12 +176,18 @@ function refuseToSession(task: Task, change: Changes): void {
 }
 
 /** What one task and several are given alike. */
-function planning(change: Pick<Changes, "status" | "priority" | "due" | "planned">, now: Date) {
-  const planned = clearable(change.planned, (text) => plannedParts(text, now));
+function planning(
+  { dueDate, plannedDate }: Task,
+  change: Pick<Changes, "status" | "priority" | "due" | "planned">,
+  now: Date,
+) {
+  // A time alone is on the task's own day, unless that is over.
+  const ahead = (day: string | null) => (day && dateOnly(day) >= toDateStr(now) ? day : null);
+  const planned = clearable(change.planned, (text) => plannedParts(text, now, ahead(plannedDate)));
   return {
     status: change.status && STORED_STATUS[change.status],
     priority: change.priority && priorityNumber(change.priority),
-    dueDate: clearable(change.due, (text) => readDate(text, now)),
+    dueDate: clearable(change.due, (text) => readMoment(ahead(dueDate), text, now, "optional")),
     ...(planned === null ? { plannedDate: null, plannedTime: null } : planned),
   };
 }
@@ -248,10 +255,9 @@ export const bulkUpdateTasks = defineTool({
     if (days && (change.due !== undefined || change.planned !== undefined)) {
       refuse("Use either shift_days or due/planned, not both.");
     }
-    const common = planning(change, now);
     const placeOf = await moveTarget(change.project, change.area);
     const changeOf = (task: Task): TaskPatch => ({
-      ...common,
+      ...planning(task, change, now),
       ...placeOf(task),
       ...(days && shifted(task, days)),
       labels: newLabels(task, change),

@@ -211,6 +211,14 @@ test("several tasks are found, and changed at once or not at all", async () => {
 WRK-1 · Todo · Urgent · Send the budget · Dev · due 2026-03-06 09:00 (Fri) · #q1
 WRK-2 · Todo · Budget talk · Dev · planned 2026-03-08 09:00 (Sun) · #q1`,
   );
+  // A time alone is on each task's own day, and today where it has none or that is over.
+  expect(await call("bulk_update_tasks", { tasks, due: "19:00", planned: "5pm" })).toBe(
+    `Updated 2 tasks:
+WRK-1 · Todo · Urgent · Send the budget · Dev · due 2026-03-06 19:00 (Fri) · planned 2026-03-05 17:00 (Thu) · #q1
+WRK-2 · Todo · Budget talk · Dev · due 2026-03-05 19:00 (Thu) · planned 2026-03-08 17:00 (Sun) · #q1`,
+  );
+  await call("bulk_update_tasks", { tasks, planned: "2026-03-04" });
+  expect(await call("bulk_update_tasks", { tasks, planned: "5pm" })).toContain("planned 2026-03-05 17:00");
   expect(await call("bulk_update_tasks", { tasks, shift_days: 0, due: "" })).not.toContain("due");
 });
 

@@ -132,6 +132,27 @@ test("an agent takes its task up, reports, shows pictures and hands it back, onc
   );
 });
 
+test("the next conversation of a session hears what its user had said in it", async () => {
+  const { owner, key, taskId, sessionId } = await atWork();
+  const session = (await store.getSession(sessionId))!;
+  const ask = await openAsk(session, "question", "Which\ncolour?", null, 60_000);
+  await store.answerAsk(ask!.id, "Green, please");
+  for (const [hour, changes] of Object.entries({ 11: "Make it bigger", 12: "Round it" })) {
+    await owner.call("finish_task", { task: key, session: sessionId, summary: "Drawn" });
+    const { id } = (await store.latestReport(taskId))!;
+    await store.setReportChanges(id, changes, `2026-03-05T${hour}:00:00`);
+    await store.updateSession(sessionId, { status: "running" });
+  }
+  const told = await owner.call("start_task", { task: key, session: sessionId });
+  expect(told).toContain("asked for changes (2026-03-05 12:00:00):\nRound it\n");
+  expect(told).toContain(`
+What the user said earlier in this session, oldest first:
+- Asked "Which colour?", they answered: Green, please
+- Of an earlier hand-back they wrote: Make it bigger
+
+${key}`);
+});
+
 test("an agent speaks for its own task alone, and never for the user's", async () => {
   const { owner, agent, key, sessionId } = await atWork();
   await owner.call("create_task", { title: "Taxes", area: "dev", agent: "human" });
@@ -351,6 +372,33 @@ test("a question waits for its answer", async () => {
     if ((await store.getSession(sessionId))?.status !== "finished") continue;
     await agent.expectRefusals([["report_progress", { task: key, message: "Half of it" }, why]]);
     await agent.call("start_task", { task: key });
+  }
+});
+
+test("an agent that went on without an answer gets it as it hands its task back, once", async () => {
+  const { owner, agent, key, taskId, sessionId } = await atWork();
+  const session = (await store.getSession(sessionId))!;
+  const answered = async (question: string, answer: string) => {
+    const { id } = (await openAsk(session, "question", question, null, 60_000))!;
+    await passOnAnswer(session, await store.answerAsk(id, answer));
+  };
+  await answered("Blue?", "Yes");
+  expect(await agent.call("ask_user", { task: key, question: "Blue?" })).toContain("Yes");
+  await answered("Big?", "Yes");
+  await answered("Round?", "No,\nsquare");
+  const handBack = { task: key, summary: "All of it", outcome: "blocked", questions: ["Big?"] };
+  const both = await Promise.all([1, 2].map(() => agent.call("finish_task", handBack)));
+  expect(both.sort()).toEqual([
+    expect.stringContaining("Recorded your report"),
+    "✗ The user has answered you meanwhile:\n\nYou asked: Big?\nThey answered: Yes\n\nYou asked: Round?\nThey answered: No,\nsquare\n\nTake that into account, then call finish_task again.",
+  ]);
+
+  // It goes on later, and another agent hands the task back before it.
+  await store.updateSession(sessionId, { status: "running" });
+  const again = await connectAgent({ token: issueSessionToken(sessionId, taskId) });
+  await answered("Now?", "Yes");
+  for (const caller of [owner, again]) {
+    expect(await caller.call("finish_task", handBack)).toContain("Recorded your report");
   }
 });
 

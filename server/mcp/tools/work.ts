@@ -4,13 +4,14 @@ import { tokenOfSession } from "../../device/tokens.ts";
 import { AGENT_LABEL } from "../../domain/agents.ts";
 import { attentionOf, planText, wasEndedByYou, wasHandedBack } from "../../domain/attention.ts";
 import { endingOf, isOpenTask } from "../../domain/counts.ts";
+import { momentOf } from "../../domain/dates.ts";
 import { isAnswers, isLiveSession } from "../../domain/sessions.ts";
 import { oneLine } from "../../domain/text.ts";
 import type { EventKind, Session, SessionReport, Task } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
 import {
   acceptedAnswer,
-  answeredText,
+  hasRead,
   logAnswer,
   openAsk,
   QUESTION_CALL_MS,
@@ -32,7 +33,7 @@ import {
   workTask,
 } from "../session-work.ts";
 import { taskText } from "../task-text.ts";
-import { stampText } from "../texts.ts";
+import { block, stampText } from "../texts.ts";
 
 /* What an agent calls while it works on its task. */
 
@@ -75,7 +76,8 @@ export const startTask = defineTool({
       ...(task.status === "progress" ? [] : [["updateTask", task.id, { status: "progress" }] as const]),
     );
     const [current, report] = await Promise.all([store.getTask(task.id), store.latestReport(task.id)]);
-    return [...reply(report), await taskText(current ?? task), ...rules(task, session)].join("\n");
+    const told = [...reply(report), ...(await saidBefore(session, report))];
+    return [...told, await taskText(current ?? task), ...rules(task, session)].join("\n");
   },
 });
 
@@ -92,6 +94,29 @@ function reply(report: SessionReport | null): string[] {
     `${next}; your last report is at the end of the task below. Then hand the task back again with finish_task and a new report whose summary starts with what you changed.`,
     "",
   ];
+}
+
+/** What else the user said in this session: the agent that goes on with it may be in a new conversation. */
+async function saidBefore({ id: sessionId }: Session, latest: SessionReport | null): Promise<string[]> {
+  const [asks, reports] = await Promise.all([
+    store.listAsks({ sessionIds: [sessionId], status: ["answered"] }),
+    store.reportsForSessions([sessionId]),
+  ]);
+  const said: { at: number; text: string }[] = [];
+  for (const ask of asks) {
+    const answer = ask.kind === "question" && acceptedAnswer(ask);
+    if (!answer) continue;
+    const text = `Asked "${oneLine(ask.text, 300)}", they answered: ${oneLine(answer, 500)}`;
+    said.push({ at: Date.parse(ask.answeredAt ?? ask.askedAt), text });
+  }
+  for (const { id, changes, changesAt } of reports.get(sessionId) ?? []) {
+    if (!changes || id === latest?.id) continue;
+    const text = `Of an earlier hand-back they wrote: ${oneLine(changes, 500)}`;
+    said.push({ at: momentOf(changesAt ?? ""), text });
+  }
+  if (said.length === 0) return [];
+  const lines = said.sort((one, other) => one.at - other.at).map(({ text }) => text);
+  return [block("What the user said earlier in this session, oldest first", lines), ""];
 }
 
 function rules({ key, doneWhen }: Task, { id }: Session): string[] {
@@ -304,12 +329,9 @@ async function standingQuestion(session: Session, text: string) {
     if (attentionOf(events)?.text !== text) await store.addSessionEvent(session.id, "question", text);
     return ask;
   }
-  const answer = acceptedAnswer(ask);
-  if (answer === null) return null;
+  if (acceptedAnswer(ask) === null) return null;
   // Who has the answer and asks the same again wants another.
-  const given = answeredText(session, "question", answer);
-  const asked = events.findLastIndex((event) => event.kind === "question" && event.text === text);
-  return events.slice(asked + 1).some((event) => event.text === given) ? null : ask;
+  return hasRead(session, ask, events) ? null : ask;
 }
 
 async function ownQuestion(session: Session, askId: string) {
