@@ -151,6 +151,13 @@ test("what no hook tells of an agent's terminal is read from the agent's own fil
   await store.addSessionEvent(codex.id, "permission");
   transcript(CONVERSATION, codex.opening, [[80, { type: "turn_aborted" }]]);
   expect([await found(codex.id, 85), await found(codex.id, 95)]).toEqual([["waiting"], []]);
+  // It stopped while its question was open, which was answered before anybody looked.
+  after(100);
+  await store.addSessionEvent(codex.id, "question");
+  transcript(CONVERSATION, codex.opening, [[110, { type: "turn_aborted" }]]);
+  after(112);
+  await store.addSessionEvent(codex.id, "answered");
+  expect([await found(codex.id, 115), await found(codex.id, 125)]).toEqual([["waiting"], []]);
 });
 
 test("a transcript that may be another session's says nothing", async () => {

@@ -23,7 +23,7 @@ import { closeCutOff, endLeftOver } from "./lifecycle.ts";
 import { lookAtAgents } from "./living.ts";
 import { mayAsk, reopenedSessions } from "./open-again.ts";
 import { restingConversations } from "./outside.ts";
-import { type HookSignal, recordSignal } from "./signals.ts";
+import { conversationOf, type HookSignal, recordSignal } from "./signals.ts";
 
 /** The stop that a failure brings about may be told a little later than the failure. */
 const SAME_STOP_MS = 5_000;
@@ -68,7 +68,7 @@ export async function checkSessions(): Promise<boolean> {
       ? await findCodexTurns(
           inCodex.map((session) => ({
             id: session.id,
-            conversation: session.cliSessionId,
+            conversation: conversationOf(session),
             since: startOf(session),
           })),
         )
@@ -110,7 +110,7 @@ async function check(before: Session, start: number, found: Found | undefined): 
   const events = await store.sessionEvents(session.id);
   if (startedAt(session, events) !== start) return;
 
-  if (found && !session.cliSessionId) {
+  if (found && !conversationOf(session)) {
     await store.updateSession(session.id, { cliSessionId: found.conversation });
   }
   const isLive = isLiveSession(session);
@@ -129,18 +129,19 @@ const OPEN: readonly (AttentionKind | undefined)[] = [undefined, "permission", "
  * before that has run. Their own files do, as of all that happened while no planner was there to hear.
  */
 function unheardSignal(
-  { agent, surface, cliSessionId }: Session,
+  session: Session,
   events: SessionEvent[],
   found: Found | undefined,
 ): Pick<HookSignal, "kind" | "payload"> | null {
-  const last = events.findLast(({ kind }) => !isNeutralEvent(kind));
+  const { agent, surface } = session;
+  const last = lastOfAgent(events);
   if (!last || surface !== "terminal" || !OPEN.includes(attentionOf(events)?.kind)) return null;
   if (agent === "codex") {
     const { kind, at = 0 } = found?.observation ?? {};
     const isOver = kind === "waiting" && at >= momentOf(last.at);
     return isOver ? { kind: "turn", payload: { "thread-id": found?.conversation } } : null;
   }
-  const standing = standingOf(cliSessionId);
+  const standing = standingOf(conversationOf(session));
   if (!standing || !(standing.at >= momentOf(last.at))) return null;
   const { tool } = standing;
   return tool
@@ -161,6 +162,10 @@ function noticeFor(
   return isAtWork ? null : setupNotice(session, events, now);
 }
 
+/** What was heard of the agent last. That its question is settled tells of its user: its turn may have ended before. */
+const lastOfAgent = (events: readonly SessionEvent[]) =>
+  events.findLast(({ kind }) => kind !== "answered" && !isNeutralEvent(kind));
+
 const startedAt = (session: Session, events: SessionEvent[]) =>
   momentOf(events.findLast(isStart)?.at ?? session.startedAt);
 
@@ -175,7 +180,7 @@ function messageToSend({ agent, status }: Session, events: SessionEvent[]): Noti
 function turnNotice(session: Session, events: SessionEvent[], { at, kind }: Observation): Notice | null {
   if (!(at >= startedAt(session, events))) return null;
   const isFailure = kind !== "working" && kind !== "waiting";
-  const last = events.findLast((event) => !isNeutralEvent(event.kind));
+  const last = lastOfAgent(events);
   // The turn that asks something may have begun in the same second.
   if (last && at < momentOf(last.at) + (kind === "working" ? SAME_START_MS : 0)) {
     const beganIt = (event: SessionEvent) =>

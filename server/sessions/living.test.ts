@@ -8,6 +8,7 @@ import { store } from "../store/facade.ts";
 import { agentsComputer } from "./agents-computer.testing.ts";
 import { checkSessions } from "./health.ts";
 import { goesOnWithout } from "./living.ts";
+import { attachedConversations } from "./outside.ts";
 import { awaitConnection } from "./signals.ts";
 import { keepConversation } from "./telemetry.ts";
 
@@ -43,7 +44,13 @@ async function newOutside(agent: Agent, number: number, program: string) {
     agent === "claude"
       ? { type: "user", message: { content: [{ type: "tool_result", content: text }] }, entrypoint: program }
       : { type: "response_item", payload: { type: "custom_tool_call_output", output: text } };
-  begins(agent, number, program, [{ type: "attachment", text: "x".repeat(300_000) }, told]);
+  const [before, after] = [-60, 50].map((seconds) => ({ timestamp: new Date(START + seconds * 1000) }));
+  begins(agent, number, program, [
+    before!,
+    { type: "attachment", text: "x".repeat(300_000) },
+    told,
+    { ...after, type: "event_msg", payload: { type: "task_complete" } },
+  ]);
   return { id };
 }
 
@@ -143,7 +150,7 @@ test("Claude Code isn't taken to have ended while its program may go on under an
   expect(await endOf(session)).toBe(400);
 });
 
-test("the user's own Claude Code has ended once none is open that it may be", async () => {
+test("the user's own Claude Code is followed where it is found, and has ended once none is open that it may be", async () => {
   const own = await newOutside("claude", 11, "cli");
   const others = [await newOutside("claude", 12, "cli"), await newOutside("claude", 13, "claude-desktop")];
   const delegated = await newOutside("claude", 14, "none");
@@ -172,11 +179,18 @@ test("the user's own Claude Code has ended once none is open that it may be", as
   expect(await Promise.all([own, delegated, ...others].map(stateOf))).toEqual([
     ["closed", 0, "ended"],
     ["closed", 0, "ended"],
-    ["running", 0, "picked_up"],
+    ["running", 0, "waiting"],
     ["running", 0, "picked_up"],
   ]);
   // The look before had seen one that it might be.
   expect(await endOf(own)).toBe(100);
+
+  // The planner follows the one that it has found, which isn't listed as a conversation without a task.
+  expect(await attachedConversations()).toContain(conversation(12));
+  opens(12, "", "busy", 50);
+  later(300);
+  await checkSessions();
+  expect(await stateOf(others[0]!)).toEqual(["running", 0, "working"]);
 });
 
 test("Claude Code that was sent to the background goes on when its terminal is closed", async () => {
@@ -264,6 +278,7 @@ test("Codex has ended once nothing locks its conversation", async () => {
     await newSession("codex", 14),
   ];
   const own = await newOutside("codex", 16, "codex-tui");
+  const asking = await newOutside("codex", 18, "codex-tui");
   await store.updateSession(old.id, { status: "closed" });
   const states = async (seconds: number) => {
     later(seconds);
@@ -273,9 +288,10 @@ test("Codex has ended once nothing locks its conversation", async () => {
   // Earlier versions lock nothing.
   expect(await states(100)).toEqual(["running", "running", "running", "running"]);
   begins("codex", 17, "codex-tui", [{ timestamp: new Date(START - 60_000) }]);
-  const locks = [lock(11), lock(12), lock(24, 150), lock(14, 150), lock(17, -60)];
+  const locks = [lock(11), lock(12), lock(24, 150), lock(14, 150), lock(17, -60), lock(18, -60)];
   locks[1]!.close();
   expect(await states(200)).toEqual(["running", "closed", "running", "running"]);
+  expect(await stateOf(asking)).toEqual(["running", 0, "waiting"]);
   // The look before couldn't see it.
   expect(await endOf(killed)).toBe(0);
   // Its user may have gone on with that one, which has a first message now, until it turns out to be another session's.

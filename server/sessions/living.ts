@@ -74,7 +74,7 @@ async function lookAt(sessions: readonly Session[]): Promise<void> {
     const session = await store.getSession(id);
     const events = await store.sessionEvents(id);
     if (!session || !(await mayAsk(session)) || !mayJudge(session, events, asked)) continue;
-    if (!session.cliSessionId) await lookOutside(open, session, events);
+    if (!session.cliSessionId) await lookOutside(open, session, events, asked);
     else if (session.agent === "codex") {
       if (await hasLeftCodex(session)) await end(session);
     } else if (open) {
@@ -178,24 +178,31 @@ const takers = processWide(
   () => new Map<string, { heardAt: number; conversations: string[] }>(),
 );
 
-/** Ends a session that the user's own agent began, once nothing is open that may be it. */
-async function lookOutside(inClaude: Open[] | null, session: Session, events: SessionEvent[]) {
+/** Follows a session that the user's own agent began, and ends it once nothing is open that may be it. */
+async function lookOutside(
+  inClaude: OpenConversation[] | null,
+  session: Session,
+  events: SessionEvent[],
+  asked: number,
+) {
   const { id, agent, startedAt: since } = session;
   const heardAt = lastHeardAt(session, events);
-  const open = agent === "claude" ? inClaude : openInCodex();
+  const open: Open[] | null = agent === "claude" ? inClaude : openInCodex();
   let known = takers.get(id);
-  const isOpen = () => open?.some(({ conversation }) => known?.conversations.includes(conversation));
-  if (!open || isOpen() || (await mayGoOnIn(open, session))) {
-    programs.set(id, { program: "", name: "", at: Date.now() });
-    return;
-  }
+  const ownOnes = () => open?.filter(({ conversation }) => known?.conversations.includes(conversation)) ?? [];
+  const mayGoOn = !open || ownOnes().length > 0 || (await mayGoOnIn(open, session));
   // One that isn't open any more may have been resumed as a copy.
-  if (known?.heardAt !== heardAt || known.conversations.length > 0) {
+  if (!known || (!mayGoOn && (known.heardAt !== heardAt || known.conversations.length > 0))) {
     const told = /* not translated */ `Tavrenly session: ${id}`;
     known = { heardAt, conversations: await conversationsTold(agent, told, momentOf(since)) };
     takers.set(id, known);
   }
-  if (!isOpen()) await end(session, known.conversations);
+  const [newest, ...others] = ownOnes();
+  if (!newest && !mayGoOn) return end(session, known.conversations);
+  // Where two took it up nobody knows which one works on it. One may be open in two terminals.
+  const own = others.every(({ conversation }) => conversation === newest?.conversation) ? newest : undefined;
+  programs.set(id, { program: "", name: "", at: Date.now(), conversation: own?.conversation });
+  if (own?.status) await noteStatus(session, events, own.status, asked);
 }
 
 /**
@@ -214,7 +221,7 @@ async function mayGoOnIn(open: Open[], { id, agent, startedAt: since }: Session)
   return false;
 }
 
-type Open = Pick<OpenConversation, "conversation" | "startedAt"> & { isInBackground?: boolean };
+type Open = Pick<OpenConversation, "conversation" | "startedAt"> & Partial<OpenConversation>;
 
 /** Codex doesn't tell when its programs were started. */
 function openInCodex(): Open[] | null {
@@ -235,8 +242,11 @@ async function noteStatus({ id }: Session, events: SessionEvent[], status: strin
   // Events only name a second. An attached conversation is followed by its transcript.
   if (!last || momentOf(last.at) + 1000 > asked || isAttached(events)) return;
   const attention = attentionOf(events)?.kind;
-  if (status === "busy" && attention === "permission" && !holdsPermission(id)) await noteAgentActivity(id);
-  const waits = status === "idle" || status === "shell";
+  // No hook tells of the user's own agent at all.
+  const isOutside = programs.get(id)?.conversation !== undefined;
+  const mayGoOn = isOutside || (attention === "permission" && !holdsPermission(id));
+  if (status === "busy" && mayGoOn) await noteAgentActivity(id);
+  const waits = status === "idle" || status === "shell" || (isOutside && status === "waiting");
   if (waits && (!attention || attention === "permission" || attention === "input")) {
     await recordSignal({ sessionId: id, hookedId: id, kind: "stop", payload: {} });
   }

@@ -3,11 +3,12 @@ import { type Conversation, recentConversations } from "../agents/recent-convers
 import { inside, keyOf, withinReach } from "../device/folders.ts";
 import { repoIdentity } from "../device/repository.ts";
 import { wasClosedByUser } from "../domain/attention.ts";
-import { OTHER_SESSIONS_MAX } from "../domain/sessions.ts";
+import { isLiveSession, OTHER_SESSIONS_MAX } from "../domain/sessions.ts";
 import { oneLine } from "../domain/text.ts";
 import type { Harness, OtherSession, Project, Session } from "../domain/types.ts";
 import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
+import { conversationOf } from "./signals.ts";
 
 // Sessions that the user started without the planner, which shows them beside its own.
 
@@ -76,7 +77,8 @@ export async function attachedConversations(): Promise<Set<string>> {
   const over = sessions.filter(({ id, status }) => status === "closed" && attached.includes(id));
   const events = await store.sessionEventsFor(over.map(({ id }) => id));
   const taken = sessions.filter(({ id }) => !wasClosedByUser(events[id] ?? []));
-  return new Set(taken.flatMap(conversationsOf));
+  const current = sessions.filter(isLiveSession).flatMap((session) => conversationOf(session) ?? []);
+  return new Set([...taken.flatMap(conversationsOf), ...current]);
 }
 
 /** The conversations of all sessions, or of all but one. */

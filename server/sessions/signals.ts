@@ -42,8 +42,15 @@ export const isBeingOpened = (sessionId: string) => launches.has(sessionId);
 /** Where, under which name and when the sessions' agents were last seen: Claude Code may go on with another conversation. */
 export const programs = processWide(
   "session-programs",
-  () => new Map<string, { program: string; name: string; at: number }>(),
+  () => new Map<string, { program: string; name: string; at: number; conversation?: string }>(),
 );
+
+/**
+ * The conversation in which the session's agent works. One that the user began without the planner stays theirs, for
+ * whatever comes next: a session that was taken up there has it only while it is seen there.
+ */
+export const conversationOf = ({ id, cliSessionId }: Session): string | null =>
+  cliSessionId ?? programs.get(id)?.conversation ?? null;
 
 /** Keeps which program a session's agent runs in, as the program names itself. */
 export async function noteClient(sessionId: string, name: unknown, version: unknown): Promise<void> {
@@ -156,7 +163,7 @@ async function record({ sessionId, hookedId, kind, payload }: HookSignal): Promi
   if (session.agent === "claude" || kind === "start") await follow(session, payload.session_id);
   if (!(await mayAsk(session))) return;
   // Codex has each conversation named in another one, which tells of its turn too.
-  if (kind === "turn" && payload["thread-id"] !== session.cliSessionId) return;
+  if (kind === "turn" && payload["thread-id"] !== conversationOf(session)) return;
   if (SHOW_CODEX_HOOKS.includes(kind)) noteCodexHooks(session);
   if (kind === "stop" && delegates(sessionId, payload)) return;
   // One of its agents is done, which counts as a prompt. Others may still ask for permissions.
