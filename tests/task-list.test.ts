@@ -1,6 +1,6 @@
 import type { Page } from "playwright-core";
 import { beforeAll, describe, expect, test } from "vitest";
-import { todayStr } from "../server/domain/dates.ts";
+import { addDaysStr, todayStr } from "../server/domain/dates.ts";
 import type { TaskInput } from "../server/store/contract.ts";
 import { type App, startApp } from "./app.ts";
 
@@ -132,6 +132,19 @@ test("whoever finishes tasks by key goes on with what is left to do", async () =
   }
   const finished = page.locator(".task-row.closed .title");
   await expect.poll(() => finished.allTextContents()).toEqual(["Iron", "Fold"]);
+});
+
+test("a deadline comes nearer and passes while nothing else changes", async () => {
+  const day = addDaysStr(todayStr(), 1);
+  const { key } = await add({ title: "Sign the lease", dueDate: `${day}T15:00` });
+  const page = await app.open(`/inbox?task=${key}`);
+  const due = row(page, "Sign the lease").locator(".due");
+  await due.getByText("Tomorrow, 15:00").waitFor();
+  await page.clock.setFixedTime(new Date(`${day}T09:00`));
+  await due.getByText(/^15:00$/).waitFor();
+  await page.getByText("in 6h 0m").waitFor();
+  await page.clock.setFixedTime(new Date(`${day}T15:01`));
+  await row(page, "Sign the lease").locator(".due.overdue").waitFor();
 });
 
 test("the display chosen in one window shows in the others", async () => {

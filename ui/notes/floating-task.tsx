@@ -12,7 +12,6 @@ import { desktop } from "../shell/bridge.ts";
 import { AgentIcon, Icon, StatusIcon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { LiveRefresh } from "../shell/live-refresh.tsx";
-import { useClock } from "../shell/live-state.ts";
 import { Button, cx, Dot, IconButton, Toaster } from "../shell/ui.tsx";
 import { DueChip } from "../tasks/task-row.tsx";
 import { type AgentWords, agentWords } from "./agent-words.ts";
@@ -126,8 +125,6 @@ function Facts({
   closed: boolean;
 }) {
   const t = useTranslation();
-  // A note stands for days: its deadline comes nearer while nothing else changes.
-  useClock(60_000);
   return (
     <>
       <p className="place">

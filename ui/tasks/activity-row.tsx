@@ -4,19 +4,16 @@ import { actions } from "../actions.ts";
 import { Icon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { cx, Dot } from "../shell/ui.tsx";
+import { useMinute } from "../shell/use-minute.ts";
 import { openActivity } from "./open.ts";
 import { Tick } from "./task-row.tsx";
 
-type RowProps = {
-  activity: EventOccurrence;
-  area?: Area;
-  /** As YYYY-MM-DDTHH:MM. */
-  now: string;
-};
+type RowProps = { activity: EventOccurrence; area?: Area };
 
 /** One activity of a day as a line of a list. */
-export function ActivityRow({ activity, area, now }: RowProps) {
+export function ActivityRow({ activity, area }: RowProps) {
   const t = useTranslation();
+  const now = useMinute();
   const { eventId, title, start, end, weekly, done } = activity;
   const past = end <= now;
   const [from, to] = [fmtTime(start), fmtTime(end)];

@@ -12,10 +12,11 @@ import {
   useState,
 } from "react";
 import { flushSync } from "react-dom";
-import { dateOnly, parseLocal, timeOf, todayStr } from "../../server/domain/dates.ts";
+import { dateOnly, parseLocal, timeOf } from "../../server/domain/dates.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { LAYER, placeDates, type Size, windowSize } from "../shell/layers.ts";
 import { Button, cx, Floating } from "../shell/ui.tsx";
+import { useMinute } from "../shell/use-minute.ts";
 import { isHalfTyped, quickPicks, typedValue, withTimeOfDay } from "./date-values.ts";
 import { MonthGrid } from "./month-grid.tsx";
 import { useParser } from "./parser.ts";
@@ -87,7 +88,7 @@ export function DatePicker({ value, withTime, onChange, onDone, children }: Date
     }
   }
 
-  const today = todayStr();
+  const today = dateOnly(useMinute());
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it hears that its fields are left
     <div className="p-1" tabIndex={-1} onBlur={onBlur}>

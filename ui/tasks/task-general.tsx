@@ -1,6 +1,7 @@
 import type { ComponentProps } from "react";
 import { DOER_LABEL } from "../../server/domain/agents.ts";
 import { dueInfo } from "../../server/domain/date-words.ts";
+import { parseLocal } from "../../server/domain/dates.ts";
 import { REPEAT_LABEL, REPEATS } from "../../server/domain/repeat.ts";
 import { PRIORITY_LABEL, STATUS_LABEL } from "../../server/domain/tasks.ts";
 import type { Priority, Repeat, Task, TaskStatus } from "../../server/domain/types.ts";
@@ -13,6 +14,7 @@ import { useAddition } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { AddField } from "../shell/text-fields.tsx";
 import { cx } from "../shell/ui.tsx";
+import { useMinute } from "../shell/use-minute.ts";
 import { AgentFields } from "./agent-fields.tsx";
 import { dayAndTime } from "./chips.tsx";
 import { DateField } from "./date-picker.tsx";
@@ -178,7 +180,7 @@ export function GeneralFields(parts: PartProps) {
 
 function DueValue({ due, ...rest }: ComponentProps<"button"> & { due: string | null }) {
   const t = useTranslation();
-  const info = dueInfo(due, new Date(), t.language);
+  const info = dueInfo(due, parseLocal(useMinute()), t.language);
   const distance = info?.long.split("·")[1]?.trim();
   return (
     <Value

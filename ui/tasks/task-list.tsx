@@ -4,7 +4,6 @@ import { useSearchParams } from "next/navigation";
 import { type ReactNode, type SetStateAction, useCallback, useMemo, useState } from "react";
 import type { TaskContext } from "../../server/app/data/task-context.ts";
 import { isOpenTask } from "../../server/domain/counts.ts";
-import { toDateTimeStr } from "../../server/domain/dates.ts";
 import type { Area, EventOccurrence, Task } from "../../server/domain/types.ts";
 import type { AddDefaults } from "../shell/events.ts";
 import { GroupHead, ViewHeader } from "../shell/heads.tsx";
@@ -113,7 +112,6 @@ export function TaskList({
   });
   const sections: RowSection[] = [];
   if (schedule?.length && filter !== "tasks") {
-    const now = toDateTimeStr(new Date());
     sections.push({
       id: "schedule",
       head: (
@@ -127,7 +125,7 @@ export function TaskList({
       row(index) {
         const activity = schedule[index]!;
         const area = ctx.areas.find(({ id }) => id === activity.areaId);
-        return <ActivityRow key={`${activity.eventId} ${activity.start}`} {...{ activity, area, now }} />;
+        return <ActivityRow key={`${activity.eventId} ${activity.start}`} {...{ activity, area }} />;
       },
     });
   }

@@ -5,6 +5,7 @@ import { AGENT_LABEL } from "../../server/domain/agents.ts";
 import { attentionOf, attentionWords } from "../../server/domain/attention.ts";
 import { isOpenTask } from "../../server/domain/counts.ts";
 import { dueInfo } from "../../server/domain/date-words.ts";
+import { parseLocal } from "../../server/domain/dates.ts";
 import { REPEAT_LABEL } from "../../server/domain/repeat.ts";
 import { isLiveSession } from "../../server/domain/sessions.ts";
 import { PRIORITY_LABEL } from "../../server/domain/tasks.ts";
@@ -15,6 +16,7 @@ import { Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { once } from "../shell/same-spot.ts";
 import { cx, IconButton } from "../shell/ui.tsx";
+import { useMinute } from "../shell/use-minute.ts";
 import { changeTask } from "./kept-rows.ts";
 import { lookUpWork } from "./task-work.ts";
 
@@ -134,7 +136,7 @@ function RelatedProject({ task, ctx }: { task: Task; ctx: TaskContext }) {
 /** A deadline in a word or two. */
 export function DueChip({ due, done }: { due: string | null; done: boolean }) {
   const { language } = useTranslation();
-  const info = dueInfo(due, new Date(), language);
+  const info = dueInfo(due, parseLocal(useMinute()), language);
   if (!info) return null;
   return (
     <span className={cx("due", done ? "closed" : info.tone)}>

@@ -15,6 +15,7 @@ import { usePacked } from "../../shell/use-packed.ts";
 import { PeriodNav, ViewSwitch } from "../calendar-nav.tsx";
 import { SelectedTask, useSelectedTask } from "../selected-task.tsx";
 import { type TaskEdit, useTaskEdits } from "../task-edits.ts";
+import { useNow } from "../use-now.ts";
 import { useWidth } from "../use-width.ts";
 import { WEEKDAYS } from "../week/explained.ts";
 import type { ChipContext } from "./chip.tsx";
@@ -34,7 +35,8 @@ type MonthProps = { data: Packed<MonthData>; initialKey: string | null };
 export function MonthView({ data, initialKey }: MonthProps) {
   const t = useTranslation();
   const month = usePacked(data);
-  const { days, now, events, undated, undatedCount, ctx, nav, summary } = month;
+  const { days, events, undated, undatedCount, ctx, nav, summary } = month;
+  const now = useNow(month.now);
   const today = dateOnly(now);
   const weeks = days.length / 7;
 

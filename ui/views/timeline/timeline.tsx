@@ -69,8 +69,7 @@ export function Timeline({ frame, data, initialKey }: TimelineProps) {
   const page = usePacked(isDrawn ? data : NO_ROWS);
   const { others, loads, dayMinutes } = page;
   const states = useMemo(() => new Map(page.tasks.map(({ id }, place) => [id, page.states[place]!])), [page]);
-  // After a refresh the page's time may be ahead of the clock, which ticks once a minute.
-  const [, now] = [opened.now, useNow(opened.now)].sort() as [string, string];
+  const now = useNow(opened.now);
 
   const { tasks, save } = useTaskEdits(page.tasks);
   const { run } = useAction();
