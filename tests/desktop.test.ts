@@ -228,12 +228,13 @@ test("what waits for the user is told once and counted in the tray", async () =>
 test("a question stands in one box of the app, and its answer counts", async () => {
   const desktop = await startDesktop();
   const page = await desktop.planner();
-  await actionsOf(page)("createTaskAction", { title: "Task" });
+  await actionsOf(page)("createTaskAction", { title: "Task", repeat: "week" });
   await page.goto("http://127.0.0.1:4319/inbox?task=INB-1");
+  const message = "Delete INB-1? It repeats, and once deleted it won't come back.";
   const erase = page.getByRole("button", { name: "Delete task" });
   const dialogs = async () => (await desktop.see()).dialogs;
   const answer = async (button: string) => {
-    await expect.poll(dialogs).toMatchObject([{ message: "Delete INB-1?", buttons: ["OK", "Cancel"] }]);
+    await expect.poll(dialogs).toMatchObject([{ message, buttons: ["OK", "Cancel"] }]);
     await desktop.press({ do: "answer", id: (await dialogs())[0]!.id, button });
   };
   await erase.dblclick();

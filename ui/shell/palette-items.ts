@@ -46,14 +46,14 @@ export function paletteItems(
       });
     }
   }
-  // A task that repeats leaves many closed ones of its name behind.
-  const [open, closed]: [PaletteItem[], PaletteItem[]] = [[], []];
+  // Whoever types a whole key means that task. One that repeats leaves many closed ones of its name behind.
+  const [named, open, closed]: [PaletteItem[], PaletteItem[], PaletteItem[]] = [[], [], []];
   for (const task of tasks) {
     const { key, title, status, href } = task;
-    const found = isOpenTask(task) ? open : closed;
+    const others = isOpenTask(task) ? open : closed;
+    const found = key.toLowerCase() === query ? named : others;
     if (found.length === MOST_TASKS || !matches(key, title)) continue;
     found.push({ id: key, label: title, hint: key, icon: { status }, href });
-    if (open.length === MOST_TASKS) break;
   }
-  return [...items, ...[...open, ...closed].slice(0, MOST_TASKS)];
+  return [...named, ...items, ...[...open, ...closed].slice(0, MOST_TASKS - named.length)];
 }

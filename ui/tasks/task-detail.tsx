@@ -77,7 +77,11 @@ export function TaskDetail({ task: listed, unlisted, ctx, onClose }: DetailProps
   const project = ctx.projects.find(({ id }) => id === task.projectId);
 
   async function remove() {
-    if (!(await userAgrees(t("Delete {0}?", [task.key])))) return;
+    const question = t(
+      task.repeat ? "Delete {0}? It repeats, and once deleted it won't come back." : "Delete {0}?",
+      [task.key],
+    );
+    if (!(await userAgrees(question))) return;
     action.run(() => deleteTask(task.id));
     onClose();
   }

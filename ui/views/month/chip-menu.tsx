@@ -32,6 +32,7 @@ export function ChipMenu({ task, kind, anchor, actions, onClose }: MenuProps) {
   const t = useTranslation();
   const [picking, setPicking] = useState(false);
   const [deleting, setDeleting] = useState(false);
+  const question = task.repeat ? "It won't come back. Click again" : "Delete {0}? Click again";
   const present = (kind === "due" ? task.dueDate : kind === "plan" ? task.plannedDate : null) ?? "";
   /** Counts once the user goes on elsewhere, but not after Escape. One press may end its typing and close the menu. */
   const picked = useRef("");
@@ -87,7 +88,7 @@ export function ChipMenu({ task, kind, anchor, actions, onClose }: MenuProps) {
         icon={<Icon name="trash" />}
         onClick={once(deleting ? closing(() => actions.remove(task)) : () => setDeleting(true))}
       >
-        {deleting ? t("Delete {0}? Click again", [task.key]) : t("Delete task")}
+        {deleting ? t(question, [task.key]) : t("Delete task")}
       </PopoverItem>
     </Popover>
   );
