@@ -92,7 +92,7 @@ test("a task is sent to another computer with a code, started there and sent bac
   await status(page, "Changes sent to Desk");
 });
 
-test("a computer's card follows its signs of life, and signs it out", async () => {
+test("a computer's card and its sessions follow its signs of life, and it is signed out there", async () => {
   const { database } = cloud;
   await database.query(
     "insert into devices (user_id, name, platform) select id, 'Attic', 'macos' from auth.users limit 1",
@@ -105,6 +105,21 @@ test("a computer's card follows its signs of life, and signs it out", async () =
   await database.query("update devices set last_seen_at = now() where name = 'Attic'");
   await page.clock.fastForward(61_000);
   await attic.getByText("Online").waitFor();
+
+  const { key } = await laptop.actions.createTaskAction({ title: "Sort letters" });
+  await database.query(
+    `insert into sessions (user_id, id, task_id, agent, device_id, status, started_at)
+      select user_id, 'letters', (select id from tasks where key = $1), 'claude', id, 'running', '2026-03-03T09:12:00'
+      from devices where name = 'Attic'`,
+    [key],
+  );
+  await page.goto(`/inbox?task=${key}`);
+  const session = page.getByRole("region", { name: "Session" });
+  await session.getByText("Claude Code hasn't checked in yet").waitFor();
+  await database.query("update devices set last_seen_at = now() - interval '3 hours' where name = 'Attic'");
+  await page.clock.fastForward(61_000);
+  await session.getByText("Attic isn't online (seen 3 h ago)").waitFor();
+  await page.goto("/settings/computers");
 
   await attic.getByRole("button", { name: "Make default" }).click();
   await attic.getByText("Default", { exact: true }).waitFor();

@@ -14,8 +14,9 @@ import {
 import { deviceOnline } from "../../server/domain/computers.ts";
 import type { FoundFolders } from "../../server/domain/found-work.ts";
 import { deviceWithNeeds, missingOn } from "../../server/domain/needs.ts";
+import { stopsWithComputer } from "../../server/domain/sessions.ts";
 import type { Translator } from "../../server/domain/translate.ts";
-import type { Agent, Device, Surface } from "../../server/domain/types.ts";
+import type { Agent, Device, Session, Surface } from "../../server/domain/types.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { useQuietRefresh } from "../shell/refresh.ts";
 
@@ -34,13 +35,13 @@ const NOWHERE: ExecutionContext = { devices: [], hereId: null, desktop: false, f
 
 const Execution = createContext(NOWHERE);
 
-/** When the page read what it knows of the computers, or last asked for it. */
-const ReadAt = createContext({ time: 0 });
+/** When the page read what it knows of the computers, and when it last asked for it. */
+const ReadAt = createContext({ time: 0, asked: 0 });
 
 export function ExecutionProvider({ children, ...context }: ExecutionContext & { children: ReactNode }) {
   const { devices } = context;
   // biome-ignore lint/correctness/useExhaustiveDependencies: every answer brings another list
-  const readAt = useMemo(() => ({ time: Date.now() }), [devices]);
+  const readAt = useMemo(() => ({ time: Date.now(), asked: Date.now() }), [devices]);
   return (
     <Execution value={context}>
       <ReadAt value={readAt}>{children}</ReadAt>
@@ -72,10 +73,10 @@ export function useSignsOfLife(isShown = true): void {
     const look = () => {
       clearTimeout(timer);
       if (document.visibilityState !== "visible") return;
-      const left = readAt.time + MINUTE - Date.now();
+      const left = readAt.asked + MINUTE - Date.now();
       if (left <= 0) {
         // Several may show it: one asks for all.
-        readAt.time = Date.now();
+        readAt.asked = Date.now();
         refresh();
       }
       timer = setTimeout(look, left > 0 ? left : MINUTE);
@@ -87,6 +88,16 @@ export function useSignsOfLife(isShown = true): void {
       document.removeEventListener("visibilitychange", look);
     };
   }, [isWanted, readAt, refresh]);
+}
+
+/** The other computer on which the session's agent would be at work, if that is off. */
+export function useComputerOff(session: Pick<Session, "status" | "surface" | "deviceId">): Device | null {
+  const computer = useOtherComputers().find(({ id }) => id === session.deviceId);
+  const isNeeded = computer !== undefined && stopsWithComputer(session);
+  useSignsOfLife(isNeeded);
+  // A page that hasn't asked for long doesn't take the computer for off.
+  const { time } = useContext(ReadAt);
+  return isNeeded && !deviceOnline(computer, time) ? computer : null;
 }
 
 type TaskDevice = {

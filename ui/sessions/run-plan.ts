@@ -7,7 +7,8 @@ import { listOf, type Translator } from "../../server/domain/translate.ts";
 import type { Agent, Device, Surface } from "../../server/domain/types.ts";
 import type { RunSheetRequest } from "../shell/events.ts";
 import type { IconName } from "../shell/icons.tsx";
-import { CLI_LABEL, lastSeenText, runProblem, toolsOf } from "./run-words.ts";
+import { CLI_LABEL, runProblem, toolsOf } from "./run-words.ts";
+import { offSentence } from "./sentences.ts";
 
 /* What the run sheet settles: pure, from what it is asked and what the user has chosen. */
 
@@ -200,15 +201,14 @@ function notesOnWhatHappens(
   t: Translator,
 ): Note[] {
   if (!computer) return [];
-  const { name, remoteStart, lastSeenAt } = computer;
+  const { name, remoteStart } = computer;
   const notes: Note[] = [];
   const say = (icon: IconName, text: string) => notes.push({ icon, text });
   const agentName = agent ? t(AGENT_LABEL[agent]) : t("the agent");
   const pullsIn = request.kind === "resume" && request.from === "cloud";
 
   if (!deviceOnline(computer, now)) {
-    const seen = lastSeenText(lastSeenAt, now, t).replace(/^./, (letter) => letter.toLowerCase());
-    say("clock", t("{0} isn't online ({1}). The request waits there for 10 minutes.", [name, seen]));
+    say("clock", `${offSentence(computer, now, t)}. ${t("The request waits there for 10 minutes.")}`);
   }
   if (remoteStart !== "auto") say("user", t("It waits for you at {0}: allow it in Tavrenly there.", [name]));
   else if (surface === "cloud") {

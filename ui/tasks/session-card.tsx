@@ -4,6 +4,7 @@ import { isLiveSession } from "../../server/domain/sessions.ts";
 import { sameText } from "../../server/domain/text.ts";
 import type { SessionReport as Report, Task } from "../../server/domain/types.ts";
 import { AskCard, useIsAsked } from "../sessions/ask-card.tsx";
+import { useComputerOff } from "../sessions/execution.tsx";
 import { Gallery } from "../sessions/gallery.tsx";
 import { SessionPlan, SessionReport } from "../sessions/report.tsx";
 import { RequestStatus } from "../sessions/request-chip.tsx";
@@ -105,9 +106,10 @@ const TONES: Record<Tone, string> = {
 };
 
 /** It changes with the time too: an agent that doesn't check in probably waits in its terminal. */
-function StatusLine(known: Known) {
+function StatusLine(known: Omit<Known, "off">) {
   const t = useTranslation();
-  const { tone, text } = statusLine(known, new Date(useClock()), t);
+  const off = useComputerOff(known.session);
+  const { tone, text } = statusLine({ ...known, off }, new Date(useClock()), t);
   const isAsked = useIsAsked(known.session.id);
   return (
     <span className="flex min-w-0 flex-1 gap-2">

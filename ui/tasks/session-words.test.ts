@@ -78,7 +78,7 @@ test("one sentence says how a session stands, and whether it needs the user", ()
   for (const [{ session, task, after = 0, ...given }, tone, text] of cases) {
     const now = new Date(new Date(2026, 2, 2, 8).getTime() + after * 1000);
     const records = { session: sessionOf(1, session), task: taskOf(1, task) };
-    const known = { events: [], reports: [], asksTrust: false, ...given, ...records };
+    const known = { events: [], reports: [], asksTrust: false, off: null, ...given, ...records };
     expect(statusLine(known, now, createTranslator("en"))).toEqual({
       tone,
       text: expect.stringContaining(text),

@@ -12,13 +12,14 @@ import { isAnswers, isLiveSession } from "../../server/domain/sessions.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type {
   Agent,
+  Device,
   Session,
   SessionEvent,
   SessionReport,
   Surface,
   Task,
 } from "../../server/domain/types.ts";
-import { handBackSentence, quietSentence, replySentence } from "../sessions/sentences.ts";
+import { handBackSentence, offSentence, quietSentence, replySentence } from "../sessions/sentences.ts";
 
 /* What an agent does on a task, in a sentence. */
 
@@ -45,6 +46,8 @@ export type Known = {
   reports: readonly SessionReport[];
   /** The agent first asks about its folder. */
   asksTrust: boolean;
+  /** The session's computer, if that is off. */
+  off: Device | null;
 };
 
 export function statusLine(known: Known, now: Date, t: Translator): { tone: Tone; text: string } {
@@ -78,7 +81,7 @@ export function statusLine(known: Known, now: Date, t: Translator): { tone: Tone
   }
 }
 
-function liveLine({ session, events, reports, asksTrust }: Known, now: Date, t: Translator) {
+function liveLine({ session, events, reports, asksTrust, off }: Known, now: Date, t: Translator) {
   const { agent, status, surface, startedAt } = session;
   const name = AGENT_LABEL[agent];
   const needsYou = (text: string) => ({ tone: "accent" as const, text });
@@ -86,6 +89,7 @@ function liveLine({ session, events, reports, asksTrust }: Known, now: Date, t: 
 
   const attention = attentionOf(events);
   if (attention) return needsYou(eventLine(attention, t.language));
+  if (off) return { tone: "dim" as const, text: offSentence(off, now.getTime(), t) };
   if (status === "starting" && surface === "desktop") return needsYou(t.generated(desktopStartText(agent)));
   if (asksTrust && surface === "terminal" && !checkedIn(events)) return needsYou(t(TRUST_WAITING));
   if (surface !== "cloud" && waitingInTerminal(session, events, now)) {

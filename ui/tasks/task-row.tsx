@@ -9,7 +9,8 @@ import { parseLocal } from "../../server/domain/dates.ts";
 import { REPEAT_LABEL } from "../../server/domain/repeat.ts";
 import { isLiveSession } from "../../server/domain/sessions.ts";
 import { PRIORITY_LABEL } from "../../server/domain/tasks.ts";
-import type { ActionResult, Task, TaskStatus } from "../../server/domain/types.ts";
+import type { ActionResult, Session, Task, TaskStatus } from "../../server/domain/types.ts";
+import { useComputerOff } from "../sessions/execution.tsx";
 import { useAction } from "../shell/action.ts";
 import { desktop, useDesktopOffers } from "../shell/bridge.ts";
 import { Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
@@ -32,6 +33,7 @@ type RowProps = {
 export const TaskRow = memo(function TaskRow({ task, ctx, selected, onSelect }: RowProps) {
   const t = useTranslation();
   const closed = !isOpenTask(task);
+  const session = ctx.sessions[task.id];
   return (
     <div data-task={task.id} className={cx("task-row", closed && "closed", selected && "selected")}>
       <span title={t(PRIORITY_LABEL[task.priority])}>
@@ -48,7 +50,7 @@ export const TaskRow = memo(function TaskRow({ task, ctx, selected, onSelect }: 
       >
         {task.title}
       </button>
-      <SessionSignal task={task} ctx={ctx} />
+      {session && <SessionSignal session={session} ctx={ctx} />}
       <RelatedProject task={task} ctx={ctx} />
       {task.repeat && (
         <span
@@ -100,14 +102,14 @@ export function Tick({ status, title, onToggle }: TickProps) {
 }
 
 /** What the task's latest agent session is doing, or that it waits. */
-function SessionSignal({ task, ctx }: { task: Task; ctx: TaskContext }) {
+function SessionSignal({ session, ctx }: { session: Session; ctx: TaskContext }) {
   const t = useTranslation();
-  const session = ctx.sessions[task.id];
-  if (!session) return null;
+  const off = useComputerOff(session);
   const live = isLiveSession(session);
   const attention = attentionOf(ctx.sessionEvents[session.id] ?? []);
   let words = t("Session finished");
   if (attention) words = t(attentionWords(attention.kind));
+  else if (off) words = `${off.name}${t(" · offline")}`;
   else if (live) words = `${t(AGENT_LABEL[session.agent])} ${t(session.status)}`;
   return (
     <span className={cx("signal", (attention || !live) && "needs")} title={attention?.text || words}>
