@@ -54,6 +54,25 @@ test("a choice beats the typed line, which beats what the dialog was opened with
   for (const [values, task] of cases) expect(taskOf(values, ""), values.title).toMatchObject(task);
 });
 
+test("of projects with one name the nearest to the page is meant", () => {
+  const projects = [
+    projectOf("api", { name: "Api", areaId: "work" }),
+    projectOf("api-2", { name: "API", areaId: "home" }),
+    projectOf("api-3", { name: "API", areaId: "home" }),
+    projectOf("garden", { name: "Garden", areaId: "home" }),
+  ];
+  const cases: [here: AddDefaults, meant: string][] = [
+    [{}, "api"],
+    [{ projectId: "api-3" }, "api-3"],
+    [{ projectId: "garden" }, "api-2"],
+    [{ areaId: "home" }, "api-2"],
+  ];
+  const parsed = parseQuickAdd("Fix @api", NOW);
+  for (const [here, meant] of cases) {
+    expect(valuesOf({ ...newDraft(here), line: "Fix @api" }, parsed, projects, NOW).project?.id).toBe(meant);
+  }
+});
+
 test("a task goes to its project's agent, and nowhere when the user does it alone", () => {
   const elsewhere: AddDefaults = { runIn: "cloud", deviceId: "atlas" };
   expect(taskOf(read("Fix", elsewhere), "")).toMatchObject({

@@ -84,10 +84,25 @@ export function defaultsOfPage(
   return shownProject && knows(projects, shownProject) ? { projectId: shownProject } : {};
 }
 
-/** The project that a typed "@word" means. An id keeps the name that its project once had. */
-export const projectNamed = (word: string, projects: readonly Project[]) =>
-  projects.find(({ name }) => name.toLowerCase() === word) ??
-  projects.find(({ id, name }) => id.startsWith(word) || name.toLowerCase().startsWith(word));
+/**
+ * The project that a typed "@word" means: of several that fit, the one on whose page it is typed, else one of the same
+ * area. An id keeps the name that its project once had.
+ */
+export function projectNamed(word: string, projects: readonly Project[], here: AddDefaults = {}) {
+  const areaId = projects.find(({ id }) => id === here.projectId)?.areaId ?? here.areaId;
+  const find = (fits: (project: Project) => boolean) => {
+    const fitting = projects.filter(fits);
+    return (
+      fitting.find(({ id }) => id === here.projectId) ??
+      fitting.find((project) => project.areaId === areaId) ??
+      fitting[0]
+    );
+  };
+  return (
+    find(({ name }) => name.toLowerCase() === word) ??
+    find(({ id, name }) => id.startsWith(word) || name.toLowerCase().startsWith(word))
+  );
+}
 
 /** Who clears a date or a repeat that the line gave has typed none: "Watch friday night lights", "Weekly review". */
 export const takenBack = ({ due, weekly }: Choices): QuickAddToken["kind"][] => [
@@ -122,7 +137,7 @@ export function valuesOf(
   now = new Date(),
 ) {
   const planned = first(choices.planned, defaults.plannedDate);
-  const named = read.projectQuery ? projectNamed(read.projectQuery, projects) : undefined;
+  const named = read.projectQuery ? projectNamed(read.projectQuery, projects, defaults) : undefined;
   const projectId = first(choices.projectId, named?.id, defaults.projectId);
   const project = projects.find(({ id }) => id === projectId);
   const doer = first<Doer | null>(choices.agent, defaults.agent);
