@@ -1,13 +1,15 @@
 import { dateOnly, parseTime, toDateStr, toDateTimeStr } from "./dates.ts";
 import { dateOf, datesIn, type FoundDate } from "./parse/english-dates.ts";
+import { unglued } from "./parse/glued-words.ts";
 import { withoutNoDates } from "./parse/no-dates.ts";
 import { normalizePolishDates } from "./parse/polish-dates.ts";
-import { MONTH, SMALL_WORD, WEEKDAY } from "./parse/words.ts";
+import { EVERY_WEEK, isPartOfRepeat, WEEKLY } from "./parse/repeats.ts";
+import { anyOf, HALVES, MONTH, SMALL_WORD, WEEKDAY } from "./parse/words.ts";
 import type { Priority } from "./types.ts";
 
-// How a date is found, in `parse/`: `no-dates.ts` blots out what only looks like one, `polish-dates.ts` writes what is
-// Polish in English, and `english-dates.ts` reads that, with steps from `days.ts` and `hours.ts`. Their words are in
-// `words.ts`. `npm run lines` shows what a change does to many everyday lines.
+// How a date is found, in `parse/`: `glued-words.ts` parts "sat11am", `no-dates.ts` blots out what only looks like a
+// date, `polish-dates.ts` writes what is Polish in English, and `english-dates.ts` reads that, with steps from `days.ts`
+// and `hours.ts`. Their words are in `words.ts`. `npm run lines` shows what a change does to many everyday lines.
 
 export type QuickAddToken = {
   kind: "priority" | "label" | "project" | "duration" | "repeat" | "date";
@@ -63,14 +65,6 @@ const PROJECT = token(raw`@([\p{L}\p{M}\p{N}_-]+)`);
 const DURATION = token(
   raw`(?:for|przez|na) (\d+(?:[.,]\d+)?)\s*(?:(${HOURS})(?:\s*(\d+)\s*(?:${MINUTES}))?|${MINUTES})${WORD_END}`,
 );
-const WEEKLY = token(raw`(?:every week|weekly|each week|co tydzień|co tydzien)(?![\p{L}\p{N}])`);
-
-/** The days of "every tuesday" and "we wtorki". */
-const EVERY_WEEK =
-  /(?:mon|tues|wednes|thurs|fri|satur|sun)days|^(?:(?:every|each|co|(?:we? )?ka[żz]d\p{L}+) |(?:we? )?(?:poniedzia[łl]k|wtork|czwartk|pi[ąa]tk)i|we? (?:[śs]rod|sobot)y)/iu;
-
-/** Before what isn't a day of the week: "every weekday", "co weekend", but not "call Acme Co tomorrow". */
-const EVERY = /(?:^Co|(?<!\S)(?:[Ee]very|[Ee]ach|co|ka[żz]dego)) $/;
 
 /** The longer a text, the longer each of its words takes to read: of a pasted page only the beginning is read. */
 const LONGEST_LINE = 1000;
@@ -90,7 +84,7 @@ export function parseQuickAdd(
   takenBack: readonly QuickAddToken["kind"][] = [],
 ): QuickAddResult {
   // What is pasted from a page often has its short words tied to the next: "w\u00a0piątek".
-  const typed = beginningOf(line, LONGEST_LINE).replace(/\s/g, " ");
+  const { text: typed, placeOf } = unglued(beginningOf(line, LONGEST_LINE).replace(/\s/g, " "));
   const tokens: QuickAddToken[] = [];
   const find = (kind: QuickAddToken["kind"], pattern: RegExp) =>
     [...typed.matchAll(pattern)]
@@ -115,13 +109,21 @@ export function parseQuickAdd(
     ? []
     : findDates(readable, now).filter(({ isMention }) => !isMention);
   const { places, day, hour, isOneDay } = joined(dates, typed);
-  const found = places.map((place) => ({ kind: "date", ...withLeadIn(place, typed, readable) }) as const);
-  // Only one day can be stored: the title keeps "mon & thu 7pm" and "every weekday" as they were typed.
-  if (isOneDay && !found.some(({ index }) => EVERY.test(typed.slice(0, index)))) tokens.push(...found);
-  tokens.sort((a, b) => a.index - b.index);
+  const found = places.map((place) => {
+    const piece = withLeadIn(place, typed, readable);
+    return { kind: "date", ...piece, text: hour ? piece.text : piece.text.replace(PART_OF_DAY, "") } as const;
+  });
+  // Only one day can be stored: the title keeps "mon & thu 7pm" and "every weekday at 8" as they were typed.
+  if (isOneDay && !found.some((piece) => isPartOfRepeat(readable, piece))) tokens.push(...found);
+  const pieces = tokens
+    .sort((a, b) => a.index - b.index)
+    .map(({ kind, text, index }) => {
+      const start = placeOf(index);
+      return { kind, text: line.slice(start, placeOf(index + text.length)), index: start };
+    });
 
   return {
-    title: titleOf(line, tokens),
+    title: titleOf(line, pieces),
     date: day ? dateOf(day, hour, now) : null,
     hasTime: hour !== undefined,
     timeOnly: hour !== undefined && !day?.hasDay,
@@ -130,11 +132,7 @@ export function parseQuickAdd(
     projectQuery: project?.toLowerCase() ?? null,
     durationMin: duration ? minutesIn(duration) : (hour?.minutes ?? null),
     weekly: weekly || found.some(({ text }) => EVERY_WEEK.test(text)),
-    tokens: tokens.map(({ kind, text, index }) => ({
-      kind,
-      text: line.slice(index, index + text.length),
-      index,
-    })),
+    tokens: pieces,
   };
 }
 
@@ -157,12 +155,12 @@ function joined(dates: readonly FoundDate[], line: string) {
     }),
     day: parts.find(({ hasDay }) => hasDay) ?? parts[0],
     hour: parts.find(({ hasHour }) => hasHour),
-    isOneDay: isOneDay(row.filter(({ hasDay }) => hasDay)),
+    isOneDay: isOneDay(row.flatMap(({ days }) => days)),
   };
 }
 
-/** "12 march, thursday" is one, "5.03 i 12.03" are two. */
-function isOneDay(days: readonly FoundDate[]): boolean {
+/** "12 march, thursday" is one, "5.03 i 12.03" and "3-7 august" are several. */
+function isOneDay(days: FoundDate["days"]): boolean {
   const dates = days.filter(({ isWeekday }) => !isWeekday);
   const differ = (names: readonly unknown[]) => new Set(names).size > 1;
   return !differ(days.map(({ at }) => at.getDay())) && !differ(dates.map(({ at }) => toDateStr(at)));
@@ -174,7 +172,7 @@ function daysInRow([date, ...others]: readonly FoundDate[], line: string): Found
   for (const next of others) {
     const last = days.at(-1)!;
     const between = line.slice(last.index + last.text.length, next.index);
-    const isInRow = /^(?:,|\/| [&+])? ?(?:(?:and|or|i|oraz|lub) )?(?:(?:every|co) )?$/i.test(between);
+    const isInRow = /^ ?[,/&+]? ?(?:(?:and|or|i|oraz|lub|albo) )?(?:(?:every|co) )?$/i.test(between);
     // Tomorrow 10:30 march for climate
     const isOther = last.hasHour && (next.hasHour || !between.trim());
     if (!isInRow || isOther) break;
@@ -195,6 +193,12 @@ const LEAD_IN = new RegExp(
     "(?:around|dnia|w dniu|do|na|od|ok|oko[łl]o|ko[łl]o|po|pod|przed) ", // pod koniec marca
   ].join("|")})`,
   "i",
+);
+
+/** "Call Anna tomorrow morning" has no hour: the title keeps its "morning". */
+const PART_OF_DAY = new RegExp(
+  `(?<=^(?!this ).+) (?:in the |po |w |nad |przed )?(?:morning|afternoon|evening|night|${anyOf(HALVES)})$`,
+  "iu",
 );
 
 /** "A table for friday at Luigi's", "by friday the invoice" */
@@ -261,7 +265,8 @@ export type TypedDate = {
 /** Reads what was typed into a date field. */
 export function parseWhen(entered: string, now = new Date()): TypedDate | null {
   if (entered.length > LONGEST_DATE) return null;
-  const { day, hour } = joined(findDates(entered, now, true), entered);
+  const { text } = unglued(entered);
+  const { day, hour } = joined(findDates(text, now, true), text);
   if (!day) return null;
   // The planner writes Tuesday the 10th as "Tue 10". In "fri 9" the 9 is an hour, which in a sentence it needn't be.
   const [, name, figures] = /^(\p{L}+\.?) (1?\d|2[0-3])$/u.exec(entered) ?? [];

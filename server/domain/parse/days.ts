@@ -9,7 +9,7 @@ const { raw } = String;
 const NTH = `(${DAY_NUMBER})(?:st|nd|rd|th)?`;
 const YEAR = raw`(?:,? (20\d\d)(?!\d))?`;
 const DAY_AND_MONTH = new RegExp(
-  raw`${NTH}(?:(?: ?- ?| (?:to|and|&|i) (?:the )?|(?<=from \S+) till )${NTH})? (?:of )?(${MONTH})\b\.?${YEAR}`,
+  raw`${NTH}(?:(?: ?- ?| (?:to|and|or|&|i|lub|albo) (?:the )?|(?<=from \S+) till )${NTH})? (?:of )?(${MONTH})\b\.?${YEAR}`,
   "i",
 );
 const MONTH_AND_DAY = new RegExp(
@@ -75,7 +75,7 @@ export const dottedDates: Parser = {
 
 const LEAD = raw`(?:(${WEEKDAY})[.,]? |(?:on|by|due|until|till|before) )?(?:the )?`;
 const NTH_DAY = new RegExp(
-  raw`\b${LEAD}${NTH}( of the month)?((?: of)? next month)?(?!\w| (?:of )?${MONTH}\b)`,
+  raw`\b${LEAD}${NTH}( of (?:the|each|every) month)?((?: of)? next month)?(?!\w| (?:of )?${MONTH}\b)`,
   "i",
 );
 const HOUR_FOLLOWS = /^,? (?:(?:at|@|from|by|before|after|around) \d|\d\d?(?:[:.]\d\d| ?[ap]m))/i;
@@ -126,7 +126,10 @@ export const weekdaysAway: Parser = {
 
 /** Today, unless it only tells how late on another day: "by eod friday", "friday by the end of the day". */
 const END_OF_DAY = raw`(?<!\b${DATE},? (?:(?:by|till) (?:the )?)?)(eod|end of (?:the )?day)(?! (?:on )?${DATE})`;
-const OTHER_DAYS = new RegExp(raw`\b(?:${END_OF_DAY}|(?:the )?(day after )tomorrow|tom+or+ow)\b`, "i");
+const OTHER_DAYS = new RegExp(
+  raw`\b(?:${END_OF_DAY}|(?:the )?(day after )(?:tomorrow|tmrw?)|tom+or+ow)\b`,
+  "i",
+);
 
 /** The parser reads "day after tomorrow" only with "the", and knows no "eod" and no "tommorow". */
 export const otherDays: Parser = {

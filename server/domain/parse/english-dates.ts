@@ -32,6 +32,8 @@ export type FoundDate = {
   hasDay: boolean;
   /** Whether they name no day but a weekday, which comes again. */
   isWeekday: boolean;
+  /** The day that they name, or the first and the last: "3-7 august", "mon-fri 9:15", but not "8pm to midnight". */
+  days: { at: Date; isWeekday: boolean }[];
   /** From its hour to the one it ends at: "10:00-11:30", "from 11 to 1". */
   minutes: number | null;
   /** Whether a sentence rather speaks of a time than sets one: "plan the week", "5 min break", "last friday". */
@@ -56,14 +58,13 @@ const dayRanges: Refiner = {
       const first = ranges.at(-1);
       const between = first ? text.slice(first.index + first.text.length, next.index) : "";
       const isRange = /^ ?(?:to|till|until|through|-) ?$/i.test(between);
-      if (first && isRange && isDay(first) && !first.end && isDay(next)) {
+      if (first && isRange && isDay(first.start) && !first.end && isDay(next.start)) {
         first.text += between + next.text;
         const isOneSpan = first.start.isCertain("hour");
+        first.end = next.end ?? next.start;
         // No activity lasts from friday 18:00 to monday 9:00.
-        first.end =
-          isOneSpan && minutesBetween(first.start, next.start, 7 * DAY_LONG) > DAY_LONG
-            ? undefined
-            : (next.end ?? next.start);
+        const isTooLong = isOneSpan && !isWithinDay(first.start, first.end);
+        if (isTooLong) (first.end as ParsingComponents).delete("hour");
         // Monday to friday at 9:15
         if (!isOneSpan && next.start.isCertain("hour")) copyTime(next.start, first.start);
       } else ranges.push(next);
@@ -72,8 +73,8 @@ const dayRanges: Refiner = {
   },
 };
 /** Not "twice a day till sunday" */
-const isDay = ({ start }: ParsedResult) =>
-  !isRelative(start) && (start.isCertain("day") || start.isCertain("weekday"));
+const isDay = (parts: ParsedComponents) =>
+  !isRelative(parts) && (parts.isCertain("day") || parts.isCertain("weekday"));
 const isWeekday = (start: ParsedComponents) => start.isCertain("weekday") && !start.isCertain("day");
 const DAY_LONG = 24 * 60;
 /** Weekdays and hours come again each `cycle`: on its own, the end can be read as the one before the start. */
@@ -81,6 +82,9 @@ function minutesBetween(start: ParsedComponents, end: ParsedComponents, cycle: n
   const minutes = (end.date().getTime() - start.date().getTime()) / 60_000;
   return minutes > 0 ? minutes : (minutes % cycle) + cycle;
 }
+/** On call sat 20:00 - sun 8:00 */
+const isWithinDay = (start: ParsedComponents, end: ParsedComponents) =>
+  end.isCertain("hour") && minutesBetween(start, end, 7 * DAY_LONG) <= DAY_LONG;
 function copyTime(from: ParsedComponents, to: ParsedComponents) {
   for (const part of ["hour", "minute", "meridiem"] as const) {
     (to as ParsingComponents).assign(part, from.get(part) ?? 0);
@@ -138,8 +142,9 @@ parser.parsers.push({
   pattern: () => COUNTED,
   extract(context, match) {
     const [words, length, direction] = match;
-    // "Holiday for 2 weeks from monday" begins on Monday, and "Gran day after tomorrow" has no "an day".
-    if (/(?:\w|\bfor (?:\w+ )?)$/i.test(context.text.slice(0, match.index))) return null;
+    // "Holiday for 2 weeks from monday" and "pills every 2 days from monday" begin on Monday, and "Gran day after
+    // tomorrow" has no "an day".
+    if (/(?:\w|\b(?:for|every|co) (?:\w+ )?)$/i.test(context.text.slice(0, match.index))) return null;
     const start = match.index! + words.length;
     const [from] = dayParser.parse(context.text.slice(start, start + 40), context.refDate, context.option);
     if (from?.index !== 0 || from.end) return null;
@@ -207,11 +212,12 @@ export function datesIn(text: string, now: Date, mayNameZones = false): FoundDat
       const hasHour = found.start.isCertain("hour");
       const isPast = PAST.test(words);
       // On a Friday "friday at midnight" isn't over.
-      const isAhead = isDay(found) && NEXT_DAY.test(words);
+      const isAhead = isDay(found.start) && NEXT_DAY.test(words);
       const again = isPast ? past : hasHour && !isAhead ? fromNow : [];
       const { start, end } = again.find((other) => other.index === found.index) ?? found;
       const later = isCountedInHours(found) && counted.find((other) => other.index === found.index);
       const hasDay = (["day", "weekday", "month", "year"] as const).some((part) => start.isCertain(part));
+      const lastsDays = end && isDay(end) && !(hasHour && isWithinDay(start, end));
       // Find the march 2020 dataset
       const isBygone = start.isCertain("year") && start.get("year")! < now.getFullYear();
       const isMention =
@@ -227,6 +233,10 @@ export function datesIn(text: string, now: Date, mayNameZones = false): FoundDat
         hasHour,
         hasDay,
         isWeekday: isWeekday(start),
+        days: (hasDay ? [start, lastsDays ? end : []].flat() : []).map((parts) => ({
+          at: pointOf(parts),
+          isWeekday: isWeekday(parts),
+        })),
         minutes:
           hasHour && end?.isCertain("hour") ? minutesBetween(start, end, DAY_LONG) % DAY_LONG || null : null,
         isMention,

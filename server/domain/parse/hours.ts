@@ -1,5 +1,5 @@
 import type { Parser } from "chrono-node";
-import { DATE, DAY, MONTH, SMALL_WORD } from "./words.ts";
+import { DATE, DAY, MONEY_BEFORE, MONTH, SMALL_WORD } from "./words.ts";
 
 // The text that arrives here is English. In what was left in Polish an accented letter is an underscore.
 
@@ -24,7 +24,7 @@ const DATE_BEFORE = new RegExp(raw`(?<![\w/]|\bfrom )${DATE}[.,:)]*(?: -)? $`, "
 const DATE_AFTER = new RegExp(raw`^,? ?(?:on )?(?:the )?(?:this |next )?${DATE}(?!\w)`, "i");
 
 /** Tonight, friday evening, in the morning: the half that an hour beside it belongs to. */
-const PART_OF_DAY = raw`\b(tonight|(?:${DATE}|this|in the) (?:morning|afternoon|evening|night))\b`;
+const PART_OF_DAY = raw`\b(tonight|(?:${DATE}|this|in the|every|each) (?:morning|afternoon|evening|night))\b`;
 const PART_BEFORE = new RegExp(PART_OF_DAY, "i");
 const BEHIND_PART = new RegExp(`${PART_OF_DAY} $`, "i");
 const PART_AFTER = new RegExp(raw`^ (?:on )?${PART_OF_DAY}`, "i");
@@ -43,6 +43,8 @@ const THINGS = raw`people|os|osoby|miejsc|nocy|dni|stron|lat|sztuk|szt|rozmiary|
 const SEVERAL = new RegExp(raw`^ (?:${THINGS}|(?!\w+day)[a-z]{2,}[^\Wius]s)\b`, "i");
 /** A small number counts any noun: "po 2 ciastka". */
 const NOUN = new RegExp(raw`^ (?!(?:${SMALL_WORD})\b)[a-z]`, "i");
+
+const MONEY = new RegExp(`${MONEY_BEFORE}$`, "iu");
 
 /** Beside one of these a doubtful number is none: "a table for 6 friday 19:30". */
 const SURE_HOUR = /\d:\d\d|\d ?[ap]m\b|\bat \d/i;
@@ -111,7 +113,7 @@ function isHour([text, lead = "", hour, minute, , toHour]: RegExpMatchArray, bef
     const isLed = /^from$/i.test(lead) || (/^toward$/i.test(lead) && isAfternoon);
     if (isBehindAnyDate && (toHour || isLed)) return true;
     // Haircut sat 11, dinner tonight 9
-    if ((isBehindDate && /^\d\d$/.test(text)) || BEHIND_PART.test(before)) return true;
+    if ((isBehindDate && /^\d\d$/.test(text) && !MONEY.test(before)) || BEHIND_PART.test(before)) return true;
   }
   // By 12 tomorrow, friday 9.30, sat 8-12, but not "upgrade 14 to 16 tomorrow"
   return !!(lead || minute || toHour) && (isBehindDate || (isBeforeDate && !/ to /i.test(text)));

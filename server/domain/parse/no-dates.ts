@@ -17,7 +17,7 @@ const behind = (words: string) => raw`(?<=(?<!\p{L})(?:${words}) )`;
 const notBehind = (words: string) => raw`(?<!(?<!\p{L})(?:${words}) )`;
 const BEFORE_NOUN = raw`(?= (?!(?:${SMALL_WORD}) )\p{L})`;
 
-const MEASURE = raw`zł|zl|pln|eur|euro|usd|kg|dag|km|cm|mm|(?<=[.,]\d+ ?)m|m2|ml|mb|gb|px|pkt|m?s|inch(?:es)?|cal[ia]`;
+const MEASURE = raw`zł|zl|pln|euros?|eur|usd|pounds|dollars|quid|kg|dag|km|cm|mm|(?<=[.,]\d+ ?)m|m2|ml|mb|gb|px|pkt|m?s|inch(?:es)?|cal[ia]`;
 const NUMBERED = [
   raw`nr\.?|no\.|numer|number|room|flat|pok\.?|pok[óo]j|sala|w (?:pokoju|sali)|section|chapters?|pages?`,
   raw`ch\.?|rozdz\.?|rozdzia[łl]y?|zad\.?|zadani[ae]|str(?:on[ay]|\.)?|[ćc]wiczeni[ae]|questions?`,
@@ -29,11 +29,11 @@ const SOFTWARE = [
 const PAPER = raw`fv|(?:faktur|proform|korekt|rachun|zam[oó]wieni|zleceni|ofert)\p{L}*|um[oó]w(?:[aąeęy]|ie)`;
 const PERSON = raw`pan(?:i|ią|ia|a|u|em)?|(?:dr|prof|mrs?|ms)\.?|miss|cioci\p{L}|uncle|aunt(?:ie)?`;
 const SUN_THING = "cream|screen|lotion|hat|glasses|room|bed|lounger";
-const PART_OF = raw`(?:every|each) (?:other|second|2nd)|co drug\p{L}+|początku|połowie|dzie[ńn]|(?:beginning|middle|week) of`;
+const PART_OF = raw`(?:every|each) (?:other|second|\d(?:nd|rd|th))|co drug\p{L}+|początku|połowie|dzie[ńn]|(?:beginning|middle|week) of`;
 const FROM_A_DAY =
   "(?:notes|minutes|letters?|emails?|photos|pics|pictures|cards|files|leftovers|feedback|results)";
 const NTH = raw`(?:first|second|third|fourth|last|(?:pierwsz|drug|trzec|ostatni)\p{L}*)`;
-const AT_HOUR = raw`(?: (?:at|o) \d\S*)?`;
+const AT_HOUR = raw`(?: (?:(?:at|o) \d|\d\d?[:.]\d\d|\d+[ap]m)\S*)?`;
 const TO_MONTH = [
   raw`\d{1,2}(?:st|nd|rd|th|\.|-?\p{L}*go)?(?: of)?`,
   "in|by|until|till|before|do|w|end of|ko(?:niec|[ńn]ca)",
@@ -75,7 +75,7 @@ const WORDS = [
   // Today's notes, Tom's 30th
   raw`(?:${ANY_DAY}|${ANY_MONTH})['’]s|${behind(raw`\p{L}+['’]s`)}\d\dth(?! ${ANY_MONTH})`,
   // Movie night friday
-  raw`(?<=[\p{L}'’] )${notBehind(`${ANY_DAY}|in the|at|this`)}(?:morning|afternoon|evening|night)`,
+  raw`(?<=[\p{L}'’] )${notBehind(`${ANY_DAY}|in the|at|this|every|each`)}(?:morning|afternoon|evening|night)`,
   // Raport cz. 2, Diuna cz 2, puzzle 1000 cz
   raw`cz\.?(?= ?(?:[1-9]|[IVX]+)${WORD_END}(?!:))|(?<=\d{3} )cz`,
 

@@ -72,7 +72,7 @@ const PHRASES: [polish: string, english: (phrase: string) => string][] = [
     dayOfMonth,
   ],
   [
-    `(?:${WEEKDAY},? )?${DAY_NUMBER}${NTH}${WEEKDAY_BEHIND}`,
+    `(?:${WEEKDAY},? )?${DAY_NUMBER}(?:${NTH}${WEEKDAY_BEHIND}|(?= ka[żz]dego miesi[ąa]ca))`,
     (phrase) => `on the ${clock(phrase)}th of the month`,
   ],
   [raw`\d{1,2}\.\d{1,2}\.(?:\d\d){1,2}${YEAR_END}`, (phrase) => phrase.replace(/ ?r.*/i, "")],
@@ -93,9 +93,11 @@ const PHRASES: [polish: string, english: (phrase: string) => string][] = [
   // W każdą środę, w ten piątek, we wtorki, w maju, sr. 9.30
   [raw`(?:(?:we? )?(?:ka[żz]d\p{L}+ )?|we? (?:ten|t[eęaąo]|najbli[żz]sz\p{L}+) )${DATE_WORD}`, lastInEnglish],
   [`we? (?:${anyOf(GUARDED_WEEKDAYS)})`, lastInEnglish],
+  // Pon, sr, pt
+  [`(?=${anyOf(GUARDED_WEEKDAYS)})(?<=${WEEKDAY}(?:,| i| /)? )(?:${anyOf(GUARDED_WEEKDAYS)})`, lastInEnglish],
   // Wtorki i czwartki 18:30
   [
-    raw`(?:${anyOf(GUARDED_WEEKDAYS)})(?=(?:(?:,| i) ${WEEKDAY})*\.?,? (?:${AT}\d|\d{1,2}(?:[:.-]\d|$)))`,
+    raw`(?:${anyOf(GUARDED_WEEKDAYS)})(?=(?:(?:,| i| /)? ${WEEKDAY})*\.?,? (?:${AT}\d|\d{1,2}(?:[:.-]\d|$)))`,
     lastInEnglish,
   ],
   // W przyszłym tygodniu, nast. piątek, do końca marca
@@ -105,6 +107,14 @@ const PHRASES: [polish: string, english: (phrase: string) => string][] = [
   ],
   [raw`ko(?:niec|[ńn]ca) (?:${PERIOD}|${DATE_WORD})`, (phrase) => `end of ${lastInEnglish(phrase)}`],
 
+  // Od 7 do 9 rano, 6-8 wieczorem
+  [
+    `(?:(?:od|mi[ęe]dzy) )?${TIME}(?:-| do | a )${TIME} ${HALF}`,
+    (phrase) => {
+      const [, first = "", last = ""] = /^(.+?)(?:-| do | a )(.+)$/i.exec(phrase)!;
+      return `from ${clock(first)} to ${atTime(last).slice("at ".length)}`;
+    },
+  ],
   // O 8 wieczorem, na 7 rano, wieczorem o 8, o godz. 9.15, po 17-tej
   [`(?:${AT}|${LEAD} )?(?<!po )${TIME}(?:${NTH_HOUR})? ${HALF}`, atTime],
   [`${HALF} (?:${AT}|${LEAD} )${TIME}(?:${NTH_HOUR})?`, atTime],
@@ -131,8 +141,12 @@ const PHRASES: [polish: string, english: (phrase: string) => string][] = [
   // Jutro budzik 5:15
   [raw`[1-5][:.][0-5]\d(?:(?=.*${ANY_POLISH})|(?<=${ANY_POLISH}.*))`, (time) => `0${time}`],
   // Jutro 14 odebrać Leona: a number counts no verb, but "10 zdjęć" are photos.
-  [raw`(?:[7-9]|1\d|2[0-3])(?= \p{L}+(?<!ę)ć${WORD_END})(?<=${DATE_WORD},? \d+)`, (hour) => `at ${hour}`],
+  [
+    raw`(?:[7-9]|1\d|2[0-3])(?= (?:\p{L}+(?<!ę)ć|\p{L}{3,}[aiy]c)${WORD_END})(?<=${DATE_WORD},? \d+)`,
+    (hour) => `at ${hour}`,
+  ],
 
+  [raw`(?<=\bin \d+ )wks?`, () => "weeks"],
   // Satuday, w czwratek, 730pm, 7a-7p. A Polish class is called "7a".
   [`(?:we? )?(?:${anyOf(MISSPELT_DAYS)})`, (phrase) => inEnglish(phrase.split(" ").at(-1), MISSPELT_DAYS)],
   [BARE_TIME, (time) => time.replace(/(?=\d\d(?!\d))/g, ":")],

@@ -209,7 +209,13 @@ export const MISSPELT_DAYS: Words = {
       .flat()
       .flatMap((day) => misspelt(day).map((word) => [word, inEnglish(day)])),
   ),
-  ...wordsFor({ wednesday: "wensday", tomorrow: "tmw 2moro 2morrow", tonight: "tonite 2nite" }),
+  ...wordsFor({
+    wednesday: "wensday wendsday",
+    saturday: "saterday",
+    weekend: "wknd wkend",
+    tomorrow: "tmw 2moro 2morrow",
+    tonight: "tonite 2nite",
+  }),
 };
 
 /** A day with these names: friday, 12 march 2026, march 12, 3/12, 12th */
@@ -230,9 +236,13 @@ export const ANY_DATE = `(?:${dateWith(ANY_DAY, ANY_MONTH)}|${ANY_MONTH})`;
 
 const BEHIND_DAY = raw`(?<=(?<!\p{L})(?:${DAY}|${POLISH_DAY}) )`;
 const FOUR_FIGURES = raw`(?:[01]\d|2[0-3])(?:00|15|30|45)`;
-/** "Pay Tom monday 1230", "essay friday 1430 words" */
-const AMOUNT_BEHIND = raw`(?<!\p{L})(?:pay(?:ments?)?|rent|owe|transfer|invoices?|(?:zap[łl]a|odda|przela|czynsz)\p{L}*) .*`;
-const AMOUNT_OF = raw`(?:\d|(?:words|pounds|dollars|euros?|z[łl](?:ot\p{L}+)?)${WORD_END})`;
+/** Behind these the number after a day is an amount: "pay Tom monday 1230", "rata w poniedziałek 1845". */
+export const MONEY_BEFORE = raw`(?<!\p{L})(?:${[
+  "pay(?:ments?)?|rent|owe|lend|fee|deposit|transfer|invoices?",
+  raw`(?:zap[łl_]a|odda|przel|wp[łl_]a|czynsz|zalicz|sk[łl_]adk)\p{L}*|rat[aęy_]`,
+].join("|")}) .*`;
+/** An hour is followed by nothing that it could count, unless its day begins the line: "thursday 1815 parents evening". */
+const NO_AMOUNT = raw`(?= (?:${SMALL_WORD}) |\s*(?:$|[^\s\p{L}\d-]))|(?<=^(?:we? )?\S+ \d+)(?! \d|-|\d)`;
 /** Hours without a colon. */
 export const BARE_TIME = `(?=\\d)(?:${[
   // 730pm
@@ -240,5 +250,5 @@ export const BARE_TIME = `(?=\\d)(?:${[
   // 0700-1500, 2200-0600, saturday 1000-1400
   raw`(?:(?=0|\d{4}-0)|${BEHIND_DAY})${FOUR_FIGURES}-${FOUR_FIGURES}(?![\d-]| zł)`,
   // Friday 1930, jutro 0800. Other round numbers are rather amounts: "pay Tom friday 1200".
-  raw`${BEHIND_DAY}(?:0\d(?:00|15|30|45)|(?<!${AMOUNT_BEHIND})(?:[7-9]|1\d|2[0-3])(?:15|30|45))(?![\d-]| ${AMOUNT_OF})`,
+  raw`${BEHIND_DAY}(?:0\d(?:00|15|30|45)(?![\d-]| \d)|(?<!${MONEY_BEFORE})(?:[7-9]|1\d|2[0-3])(?:15|30|45)(?:${NO_AMOUNT}))`,
 ].join("|")})`;
