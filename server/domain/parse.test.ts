@@ -521,6 +521,8 @@ test("a title that only speaks of time stays whole", () => {
     "Faktura za o2",
     "Read https://example.com/sat/sun",
     "Delete the branch fix-21may",
+    "Ask Jo about saturday or sunday",
+    "Clean up on the 1st saturday of april",
   ];
   for (const title of titles) {
     expect(parseQuickAdd(title, new Date(WEDNESDAY))).toEqual({ ...NOTHING, title });
@@ -542,6 +544,7 @@ test("a date field reads days and times, from now on", () => {
     [thursday, "10:00", "2026-03-06 10:00"],
     [thursday, "next fri 9:30", "2026-03-13 09:30 day"],
     [thursday, "fri 9", "2026-03-06 09:00 day"],
+    [thursday, "pt9:30", "2026-03-06 09:30 day"],
     [thursday, "fri 3", "2026-03-06 15:00 day"],
     [thursday, "thu 9", "2026-03-12 09:00 day"],
     ["2026-03-05T00:30", "tonight at 0:45", "2026-03-05 00:45 day"],

@@ -29,7 +29,7 @@ const SOFTWARE = [
 const PAPER = raw`fv|(?:faktur|proform|korekt|rachun|zam[oó]wieni|zleceni|ofert)\p{L}*|um[oó]w(?:[aąeęy]|ie)`;
 const PERSON = raw`pan(?:i|ią|ia|a|u|em)?|(?:dr|prof|mrs?|ms)\.?|miss|cioci\p{L}|uncle|aunt(?:ie)?`;
 const SUN_THING = "cream|screen|lotion|hat|glasses|room|bed|lounger";
-const PART_OF = raw`(?:every|each) (?:other|second|\d(?:nd|rd|th))|co drug\p{L}+|początku|połowie|dzie[ńn]|(?:beginning|middle|week) of`;
+const PART_OF = raw`(?:every|each) (?:other|second|\d(?:nd|rd|th))|co (?:drug|\d)[\p{L}\d]*|początku|połowie|dzie[ńn]|(?:beginning|middle|week) of`;
 const FROM_A_DAY =
   "(?:notes|minutes|letters?|emails?|photos|pics|pictures|cards|files|leftovers|feedback|results)";
 const NTH = raw`(?:first|second|third|fourth|last|(?:pierwsz|drug|trzec|ostatni)\p{L}*)`;
@@ -81,7 +81,7 @@ const WORDS = [
 
   // Other days than those that would be read: every other friday, w połowie stycznia, first monday of april
   `${behind(PART_OF)}${ANY_DATE}${AT_HOUR}`,
-  `${NTH} ${ANY_DAY}(?: (?:of )?${ANY_MONTH})?${AT_HOUR}`,
+  `(?:${NTH} ${ANY_DAY}|[1-4](?:st|nd|rd|th) ${ANY_DAY}(?= of))(?: (?:of )?${ANY_MONTH})?${AT_HOUR}`,
   // Prune the roses late july
   `${behind("early|mid|late")}${ANY_MONTH}`,
 
@@ -93,8 +93,8 @@ const WORDS = [
   raw`${behind(`${FROM_A_DAY} from`)}${ANY_DATE}|${behind("from")}yesterday`,
   // Move the call from friday to monday
   raw`(?<=(?<!\p{L})(?:move|push|postpone|reschedule) .{1,60} from )${ANY_DATE}(?: (?:at )?\d\S*)?(?= to )`,
-  // Talk about friday, artykuł o czwartku
-  `${behind("about|re:?|o")}(?:${ANY_DAY}|${ANY_MONTH})`,
+  // Talk about friday or monday, artykuł o czwartku
+  `${behind("about|re:?|o")}(?:${ANY_DAY}(?: (?:or|and|lub|i) ${ANY_DAY})?|${ANY_MONTH})`,
   // Plan next week
   raw`(?<=^\s*(?:plan|zaplanować) )(?:next week|\p{L}+ tydzień)`,
   // Enjoy the weekend, weekend at the lake 19 june

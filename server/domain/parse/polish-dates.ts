@@ -130,8 +130,11 @@ const PHRASES: [polish: string, english: (phrase: string) => string][] = [
   ],
   [`(?:o )?wp[óo][łl] do ${TIME}`, (phrase) => `at half past ${Number(clock(phrase)) - 1 || 12}`],
   [`(?:o )?kwadrans po ${TIME}`, (phrase) => `at quarter past ${clock(phrase)}`],
-  // Między 14 a 16
-  [`mi[ęe]dzy ${TIME} a ${TIME}`, (phrase) => `between ${phrase.split(" a ").map(clock).join(" and ")}`],
+  // Między 14 a 16, między 8-10
+  [
+    `mi[ęe]dzy ${TIME}(?: a |-)${TIME}`,
+    (phrase) => `between ${phrase.split(/ a |-/).map(clock).join(" and ")}`,
+  ],
   // Do 12 w piątek, na dziewiątą, od czwartku do soboty. A table "na 4" is for four.
   [
     raw`(?!na [1-5](?![\d:.-]))${LEAD}(?= (?:\d|${HOUR_WORD}${WORD_END}))|(?:od|do)(?= ${DATE_WORD}${WORD_END})`,

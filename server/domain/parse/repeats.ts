@@ -2,7 +2,7 @@ import { ANY_MONTH, WORD_END } from "./words.ts";
 
 const { raw } = String;
 
-// A quick line can repeat each week. Other repeats stay in the title, with the day and the hour beside them.
+// A typed line can repeat each week. Other repeats stay in its title, with the day and the hour beside them.
 
 export const WEEKLY = new RegExp(
   raw`(?<!\S)(?:every week|weekly|each week|co tydzień|co tydzien)${WORD_END}`,

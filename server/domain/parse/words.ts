@@ -236,7 +236,10 @@ export const ANY_DATE = `(?:${dateWith(ANY_DAY, ANY_MONTH)}|${ANY_MONTH})`;
 
 const BEHIND_DAY = raw`(?<=(?<!\p{L})(?:${DAY}|${POLISH_DAY}) )`;
 const FOUR_FIGURES = raw`(?:[01]\d|2[0-3])(?:00|15|30|45)`;
-/** Behind these the number after a day is an amount: "pay Tom monday 1230", "rata w poniedziałek 1845". */
+/**
+ * Behind these the number after a day is an amount: "pay Tom monday 1230", "rata w poniedziałek 1845". By the time
+ * that hours are read, an accented letter is an underscore.
+ */
 export const MONEY_BEFORE = raw`(?<!\p{L})(?:${[
   "pay(?:ments?)?|rent|owe|lend|fee|deposit|transfer|invoices?",
   raw`(?:zap[łl_]a|odda|przel|wp[łl_]a|czynsz|zalicz|sk[łl_]adk)\p{L}*|rat[aęy_]`,
