@@ -1,10 +1,19 @@
-import { addDaysStr, dateOnly, dayDiff, parseLocal, toDateTimeStr } from "./dates.ts";
+import { addDaysStr, dateOnly, dayDiff, minutesOf, parseLocal, timeOf, toDateTimeStr } from "./dates.ts";
 import { readJson } from "./json.ts";
 import { strings } from "./text.ts";
 import type { CalendarEvent, EventOccurrence } from "./types.ts";
 
 const MAX_DONE_DAYS = 2000;
 export const EVENT_TITLE_MAX = 200;
+
+/** In minutes. */
+export const DAY = 24 * 60;
+
+/** How long it takes by the clock. Activities that the user enters may go on past midnight. */
+export function eventMinutes({ start, end }: Pick<CalendarEvent, "start" | "end">): number {
+  const time = (date: string) => minutesOf(timeOf(date) ?? "");
+  return dayDiff(start, end) * DAY + time(end) - time(start);
+}
 
 /** The activities as they fall from the day `first` to the day `last`, both included, by their start. */
 export function expandOccurrences(

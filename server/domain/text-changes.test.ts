@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { editsBetween, withChanges, withListChanges } from "./text-changes.ts";
+import { editsBetween, withChanges, withLineChanges, withListChanges } from "./text-changes.ts";
 
 test("what changed elsewhere joins the text being written, except in the same words", () => {
   const cases: [typed: string, from: string, stored: string, text: string][] = [
@@ -17,11 +17,13 @@ test("what changed elsewhere joins the text being written, except in the same wo
     ["Old\nMine", "Old", "Old\nMine\nFound: 3", "Old\nMine\nFound: 3"],
     ["Old\nMine\nMore", "Old", "Old\nMine", "Old\nMine\nMore"],
     ["Mine, and more", "", "Mine", "Mine, and more"],
+    ["First\nMine", "", "Mine", "First\nMine"],
+    ["Mine", "Old", "Mine, found: 3", "Mine, found: 3"],
     ["Call Anna", "Call", "Call Ann", "Call Anna"],
     ["Old, mine", "Old", "First\nOld\nLast", "First\nOld, mine\nLast"],
     ["", "Old\nLines", "Old\nLines\nMore", "More"],
     ["A!\nb\nC!\nd", "a\nb\nc\nd", "a\nb, done\nc\nd, done", "A!\nb, done\nC!\nd, done"],
-    ["a\nb\nc!", "a\nb\nc", "found\na\nB\nC\nd", "found\na\nB\nc!\nd"],
+    ["a\nb\nc!", "a\nb\nc", "found\na\nB\nC\nd", "found\na\nB\nc!\nC\nd"],
     [
       "Mail the form. Mine",
       "Send the form.",
@@ -31,10 +33,20 @@ test("what changed elsewhere joins the text being written, except in the same wo
     ["Open at 17:00", "Open at 16:00", "Open at 16:30", "Open at 17:00"],
     ["Call Anna\nor Ben", "Call Anna or Ben", "Call Anna or Ben at noon", "Call Anna\nor Ben at noon"],
     ["Old\nCall Anna first", "Old\nCall Anna", "Please Call Anna", "Please Call Anna first"],
+    ["Pay the big bill", "Pay the bill", "It was paid in May", "Pay the big bill\nIt was paid in May"],
+    ["Write to her\nMore", "Call Anna\nMore", "Call 555 Anna\nMore", "Write to her\n555\nMore"],
   ];
   const long = (word: string) => Array(100).fill(`${word} `.repeat(10)).join("\n");
   cases.push([`Mine\n${long("old")}`, `My\n${long("old")}`, `Your\n${long("new")}`, `Mine\n${long("new")}`]);
   for (const [typed, from, stored, text] of cases) expect(withChanges(typed, from, stored)).toBe(text);
+});
+
+test("a title stays a single line, and is the typed one where another has taken its place", () => {
+  expect(withLineChanges("Call Anna at noon", "Call Anna", "Please call Anna")).toBe(
+    "Please call Anna at noon",
+  );
+  expect(withLineChanges("Call Anna at noon", "Call Anna", "Buy milk")).toBe("Call Anna at noon");
+  expect(withLineChanges("", "Call Anna", "Call Anna today")).toBe("");
 });
 
 test("a list changed on both sides has both changes", () => {
@@ -64,4 +76,11 @@ test("between two versions of a text only what differs is replaced", () => {
     { from: 0, to: 0, insert: "first " },
     { from: 3, to: 3, insert: " last" },
   ]);
+
+  // A book that was written anew around the line with the cursor.
+  const book = (word: string) => `${`${word} `.repeat(10)}\n`.repeat(2_000);
+  const [old, next] = [`${book("old")}Mine\n${book("old")}`, `${book("new")}Mine\n${book("new")}`];
+  expect(after(old, next)).toBe(next);
+  const place = old.indexOf("Mine");
+  expect(editsBetween(old, next).filter(({ from, to }) => from < place + 4 && place < to)).toEqual([]);
 });

@@ -14,95 +14,13 @@ function changeBetween<Text extends string | string[]>(old: Text, next: Text) {
 
 type Change = ReturnType<typeof changeBetween<string[]>>;
 
-const linesOf = (text: string) => (text ? text.split("\n") : []);
+/** Finding more takes too long. */
+const MOST_CHANGED = 1_000;
 
-/** Each has the space before it, also a line's first. What ends a word or a line is apart: others may write on there. */
-const wordsOf = (lines: string[]) =>
-  lines.flatMap((line) => [...(line ? ` ${line}`.split(/(?=\s|[.,;:!?](?:\s|$))/) : []), "\n"]);
-
-const textOf = (words: string[]) =>
-  words
-    .join("")
-    .replace(/(^|\n) /g, "$1")
-    .replace(/\n$/, "");
-
-/** The typed text with what changed elsewhere since it began. Words that both changed stay as typed. */
-export function withChanges(typed: string, from: string, stored: string): string {
-  const before = wordsOf(linesOf(from));
-  const changed = wordChanges(from, stored).map((change) => withBreak(change, before));
-  const own = wordChanges(from, typed).filter((change) => !changed.some((other) => isPartOf(change, other)));
-  const others = changed.filter((other) =>
-    own.every((change) => !goesOnWith(change, other) && (change.to <= other.from || other.to <= change.from)),
-  );
-  const words: string[][] = [];
-  let at = 0;
-  // Words that come before another are added before that is replaced.
-  const inOrder = [...own, ...others].sort((one, other) => one.from - other.from || one.to - other.to);
-  for (const { from, to, insert } of inOrder) {
-    words.push(before.slice(at, from), insert);
-    at = to;
-  }
-  return textOf([...words, before.slice(at)].flat());
-}
-
-/** A line of which nothing is left goes with its break: what the user has added to it doesn't belong to another one. */
-function withBreak(change: Change, words: string[]): Change {
-  const { from, to, insert } = change;
-  const isWholeLine = from < to && (words[from - 1] ?? "\n") === "\n" && words[to] === "\n";
-  return isWholeLine ? { from, to: to + 1, insert: [...insert, "\n"] } : change;
-}
-
-/** What was typed may have arrived although no answer came back, and an agent has added to it since. */
-const isPartOf = ({ from, to, insert }: Change, other: Change) =>
-  from === other.from &&
-  to <= other.to &&
-  insert.length > 0 &&
-  insert.every((word, place) => word === other.insert[place]);
-
-/** Or its user has, who may have left it in the middle of a line or a word. */
-const goesOnWith = ({ from, to, insert }: Change, other: Change) =>
-  from === other.from &&
-  to >= other.to &&
-  other.insert.length > 0 &&
-  textOf(insert).startsWith(textOf(other.insert));
-
-/** What became of a text's words. Only those of lines that differ are compared, which is quick in a book, too. */
-function wordChanges(old: string, next: string): Change[] {
-  const lines = linesOf(old);
-  let [line, word] = [0, 0];
-  const changes = changesBetween(lines, linesOf(next)).flatMap((change) => inPieces(change, lines));
-  return changes.flatMap(({ from, to, insert }) => {
-    const start = word + wordsOf(lines.slice(line, from)).length;
-    [line, word] = [from, start];
-    return changesBetween(wordsOf(lines.slice(from, to)), wordsOf(insert)).map((change) => ({
-      ...change,
-      from: start + change.from,
-      to: start + change.to,
-    }));
-  });
-}
-
-/**
- * Line by line where there are too many words to compare at once: a long text that an agent has written anew would be a
- * single change, and lost to whoever has typed a word in the old one.
- */
-function inPieces(change: Change, lines: string[]): Change[] {
-  const { from, to, insert } = change;
-  const last = Math.min(to - from, insert.length) - 1;
-  if (last < 1 || wordsOf([...lines.slice(from, to), ...insert]).length <= MOST_STEPS) return [change];
-  const pairs = insert
-    .slice(0, last)
-    .map((line, at) => ({ from: from + at, to: from + at + 1, insert: [line] }));
-  return [...pairs, { from: from + last, to, insert: insert.slice(last) }];
-}
-
-/** Finding more takes too long. Then all from the first to the last difference counts as one change. */
-const MOST_STEPS = 1_000;
-
-/** What became of each line or word that differs, in their order. */
-function changesBetween(old: string[], next: string[]): Change[] {
-  const parts = diffArrays(old, next, { maxEditLength: MOST_STEPS });
-  if (!parts) return [changeBetween(old, next)];
+/** What became of each line or word that differs, in their order. Null where too many do. */
+function changesBetween(old: string[], next: string[]): Change[] | null {
+  const parts = diffArrays(old, next, { maxEditLength: MOST_CHANGED });
+  if (!parts) return null;
   const changes: Change[] = [];
   let at = 0;
   for (const { removed, added, value } of parts) {
@@ -115,24 +33,138 @@ function changesBetween(old: string[], next: string[]): Change[] {
   return changes;
 }
 
+const linesOf = (text: string) => (text ? text.split("\n") : []);
+
+/** Each has the space before it, also a line's first. What ends a word or a line is apart: others may write on there. */
+const wordsOf = (lines: string[]) =>
+  lines.flatMap((line) => [...(line ? ` ${line}`.split(/(?=\s|[.,;:!?](?:\s|$))/) : []), "\n"]);
+
+const textOf = (words: string[]) =>
+  words
+    .join("")
+    .replace(/(^|\n) /g, "$1")
+    .replace(/\n$/, "");
+
+/**
+ * The typed text with what changed elsewhere since it began: nothing that either side has added is lost. Words that both
+ * have replaced stay as typed.
+ */
+export function withChanges(typed: string, from: string, stored: string): string {
+  const before = linesOf(from);
+  const theirs = wordChanges(before, linesOf(stored));
+  const own = wordChanges(before, linesOf(typed)).filter(
+    (change) => !theirs.some((other) => isPartOf(change, other)),
+  );
+  const old = wordsOf(before);
+  const others = theirs.flatMap((other) => besides(own, other, old));
+  const words: string[][] = [];
+  let at = 0;
+  // Words that come before another are added before that is replaced.
+  const inOrder = [...own, ...others].sort((one, other) => one.from - other.from || one.to - other.to);
+  for (const { from, to, insert } of inOrder) {
+    words.push(old.slice(at, from), insert);
+    at = to;
+  }
+  return textOf([...words, old.slice(at)].flat());
+}
+
+/** The same for a text that is a single line, such as a title: of two that have little in common, the typed one stays. */
+export const withLineChanges = (typed: string, from: string, stored: string): string =>
+  typed && withChanges(typed, from, stored).split("\n", 1)[0]!;
+
+/** What was typed may have arrived although no answer came back, and an agent has added to it since. */
+function isPartOf({ from, to, insert }: Change, other: Change): boolean {
+  const words = insert.at(-1) === "\n" ? insert.slice(0, -1) : insert;
+  const isThere = words.length > 0 && words.every((word, place) => word === other.insert[place]);
+  return isThere && from === other.from && to <= other.to;
+}
+
+/** Or its user has, who may have left it in the middle of a word. */
+function goesOnWith({ from, to, insert }: Change, other: Change): boolean {
+  let found = 0;
+  for (const word of insert)
+    if (found < other.insert.length && word.startsWith(other.insert[found]!)) found++;
+  return found > 0 && found === other.insert.length && from === other.from && to >= other.to;
+}
+
+/** What is left of another's change beside those that the user made. */
+function besides(own: Change[], other: Change, words: string[]): Change[] {
+  if (own.some((change) => goesOnWith(change, other))) return [];
+  const { from, to, insert } = other;
+  const met = own.filter((change) => change.from < to && from < change.to);
+  if (met.length === 0) return [other];
+  const isReplaced = met.some((change) => change.from <= from && to <= change.to);
+  if (insert.length === 0 || (isReplaced && insert.length <= to - from)) return [];
+  // The user is writing in what the other has written anew: both stay, one behind the other.
+  const behind = Math.max(to, met.at(-1)!.to);
+  const isLine = words[behind - 1] === "\n" && insert.at(-1) !== "\n";
+  return [{ from: behind, to: behind, insert: isLine ? [...insert, "\n"] : insert }];
+}
+
+/** What became of a text's words. Only those of lines that differ are compared, which is quick in a book, too. */
+const wordChanges = (old: string[], next: string[]) =>
+  inWords(old, changesBetween(old, next) ?? [changeBetween(old, next)]);
+
+function inWords(lines: string[], changes: Change[]): Change[] {
+  let [line, word] = [0, 0];
+  return changes.flatMap(({ from, to, insert }) => {
+    const gone = lines.slice(from, to);
+    const start = word + wordsOf(lines.slice(line, from)).length;
+    [line, word] = [to, start + wordsOf(gone).length];
+    const within = changesWithin(gone, insert);
+    return within.map((change) => ({ ...change, from: start + change.from, to: start + change.to }));
+  });
+}
+
+/** In what was written anew a few words are the same by chance: there each line has become another one, as a whole. */
+function changesWithin(gone: string[], come: string[]): Change[] {
+  const [old, next] = [wordsOf(gone), wordsOf(come)];
+  const changes = changesBetween(old, next);
+  const left = changes?.reduce((count, { from, to }) => count - (to - from), old.length) ?? 0;
+  if (changes && left > old.length / 2) return changes;
+  const pairs = lineByLine({ from: 0, to: gone.length, insert: come });
+  return pairs.length > 1 ? inWords(gone, pairs) : [{ from: 0, to: old.length, insert: next }];
+}
+
+/** The first line becomes the first of the new ones, and so on. What either has more of goes with the last. */
+function lineByLine(change: Change): Change[] {
+  const { from, to, insert } = change;
+  const last = Math.min(to - from, insert.length) - 1;
+  if (last < 1) return [change];
+  const pairs = insert
+    .slice(0, last)
+    .map((line, at) => ({ from: from + at, to: from + at + 1, insert: [line] }));
+  return [...pairs, { from: from + last, to, insert: insert.slice(last) }];
+}
+
 /** The same for a list without repeats, such as labels. */
-export function withListChanges(
-  chosen: readonly string[],
-  from: readonly string[],
-  stored: readonly string[],
-): string[] {
+export function withListChanges<Item>(
+  chosen: readonly Item[],
+  from: readonly Item[],
+  stored: readonly Item[],
+): Item[] {
   const kept = chosen.filter((item) => stored.includes(item) || !from.includes(item));
   return [...new Set([...kept, ...stored.filter((item) => !from.includes(item))])];
 }
 
+const SPACES = /(?<=\s)|(?=\s)/;
+const LINE_ENDS = /(?<=\n)/;
+
 /** What has to be replaced in the text to make the next one of it. A cursor stays at its words that way. */
 export function editsBetween(old: string, next: string): { from: number; to: number; insert: string }[] {
-  const words = wordsOf(linesOf(old));
-  return wordChanges(old, next).map(({ from, to, insert }) => {
-    const [before, behind] = [words.slice(0, from), words.slice(to)];
-    const text = textOf([...before, ...insert, ...behind]);
-    const [start, rest] = [textOf(before).length, textOf(behind).length];
-    const change = changeBetween(old.slice(start, old.length - rest), text.slice(start, text.length - rest));
+  let pieces = old.split(SPACES);
+  let changes = changesBetween(pieces, next.split(SPACES));
+  if (!changes) {
+    const lines = next.split(LINE_ENDS);
+    pieces = old.split(LINE_ENDS);
+    changes = (changesBetween(pieces, lines) ?? [changeBetween(pieces, lines)]).flatMap(lineByLine);
+  }
+  let [piece, end] = [0, 0];
+  return changes.map(({ from, to, insert }) => {
+    const start = end + pieces.slice(piece, from).join("").length;
+    const gone = pieces.slice(from, to).join("");
+    [piece, end] = [to, start + gone.length];
+    const change = changeBetween(gone, insert.join(""));
     return { ...change, from: start + change.from, to: start + change.to };
   });
 }

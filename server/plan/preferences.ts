@@ -5,13 +5,15 @@ import {
   SUGGESTED_TOPICS,
   sameTopic,
 } from "../domain/preferences.ts";
+import { withLineChanges } from "../domain/text-changes.ts";
 import type { Preference } from "../domain/types.ts";
 import { store, together } from "../store/facade.ts";
 
 /** Several changes at once. They come from agents and pages, so nothing is sure of them. */
 export type PreferenceEdit = {
   add?: readonly { topic: unknown; text: unknown }[];
-  change?: readonly { id: unknown; topic?: unknown; text?: unknown }[];
+  /** `from` is the text that its writer began with. */
+  change?: readonly { id: unknown; topic?: unknown; text?: unknown; from?: unknown }[];
   remove?: readonly unknown[];
 };
 
@@ -58,12 +60,12 @@ function checked({ add = [], change = [], remove = [] }: PreferenceEdit, saved: 
   const before = new Map<unknown, Preference>(saved.map((preference) => [preference.id, preference]));
 
   const after = new Map(before);
-  for (const { id, topic, text } of change) {
+  for (const { id, topic, text, from } of change) {
     const current = after.get(id)!;
     after.set(id, {
       ...current,
       topic: topic === undefined ? current.topic : topicOf(topic),
-      text: text === undefined ? current.text : textOf(text),
+      text: text === undefined ? current.text : textOf(joined(text, from, current.text)),
     });
   }
   for (const id of remove) after.delete(id);
@@ -91,6 +93,10 @@ function checked({ add = [], change = [], remove = [] }: PreferenceEdit, saved: 
     kept,
   };
 }
+
+/** With the words that somebody else has put into it meanwhile. */
+const joined = (text: unknown, from: unknown, saved: string) =>
+  typeof from === "string" ? withLineChanges(text as string, from, saved) : text;
 
 function checkForm({ add, change, remove }: Required<PreferenceEdit>, saved: readonly Preference[]): void {
   const ids = [...change.map(({ id }) => id), ...remove];

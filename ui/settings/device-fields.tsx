@@ -18,7 +18,7 @@ export function DeviceText({ name, label, stored, maxLength }: TextProps) {
     const isNew = typed.trim() && typed.trim() !== stored;
     return isNew ? actions.updateDeviceSettingsAction({ [name]: typed }) : undefined;
   };
-  const { text, write, leave } = useDraft(`this computer's ${name}`, stored, run, save, true);
+  const { text, write, leave } = useDraft(`this computer's ${name}`, stored, run, save, "setting");
   return (
     <input
       className="field max-w-90"

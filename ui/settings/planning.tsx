@@ -43,7 +43,7 @@ function TimeField({ label, name, settings }: TimeFieldProps) {
     const time = parseTime(typed);
     return time ? saying("Saved", actions.updateSettingsAction({ [name]: time })) : undefined;
   };
-  const { text, write, leave } = useDraft(name, stored, run, save, true);
+  const { text, write, leave } = useDraft(name, stored, run, save, "setting");
   return (
     <input
       className="field w-18 text-center tabular-nums"
@@ -78,7 +78,7 @@ function WorkDays({ stored }: { stored: number[] }) {
     const workDays = withDay(days, day);
     run(() => {
       show(workDays);
-      return actions.updateSettingsAction({ workDays });
+      return actions.updateSettingsAction({ workDays }, { workDays: days });
     }, "Saved");
   }
 

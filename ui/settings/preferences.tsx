@@ -108,10 +108,10 @@ function TopicRow({ topic, ids, onRename }: TopicProps) {
 function PreferenceRow({ preference: { id, text, source, updatedAt } }: { preference: Preference }) {
   const t = useTranslation();
   const { run } = useAction();
-  const draft = useDraft(`preference ${id}`, text, run, (typed) => {
+  const draft = useDraft(`preference ${id}`, text, run, (typed, from) => {
     const cleaned = cleanPreference(typed);
     if (!cleaned || cleaned === text) return;
-    return saying("Saved", actions.savePreferencesAction({ change: [{ id, text: cleaned }] }));
+    return saying("Saved", actions.savePreferencesAction({ change: [{ id, text: cleaned, from }] }));
   });
   const writer = source === "agent" ? t("By an agent") : t("By you");
 

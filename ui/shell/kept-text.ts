@@ -1,5 +1,5 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useState, useSyncExternalStore } from "react";
-import { withChanges } from "../../server/domain/text-changes.ts";
+import { withChanges, withLineChanges } from "../../server/domain/text-changes.ts";
 import type { ActionResult } from "../../server/domain/types.ts";
 import { hadNoAnswer, withReceipt } from "../actions.ts";
 import { type useAction, useOptimisticValue } from "./action.ts";
@@ -259,8 +259,10 @@ export function useDraft(
   stored: string,
   run: Run,
   save: (text: string, from: string) => Promise<ActionResult> | undefined,
-  isSetting = false,
+  kind: "line" | "text" | "setting" = "line",
 ) {
+  const isSetting = kind === "setting";
+  const join = kind === "text" ? withChanges : withLineChanges;
   // A field that is named after its text keeps its first name.
   const [name] = useState(field);
   const typed = useTyped(name);
@@ -299,8 +301,8 @@ export function useDraft(
   useLayoutEffect(() => {
     const typed = unsaved.get(name);
     if (typed?.from === undefined || typed.from === stored) return;
-    keep(name, { text: withChanges(typed.text, typed.from, stored), from: stored });
-  }, [name, stored]);
+    keep(name, { text: join(typed.text, typed.from, stored), from: stored });
+  }, [name, stored, join]);
 
   useLayoutEffect(() => {
     if (isSetting && unsaved.has(name)) keep(name, null);
@@ -312,7 +314,7 @@ export function useDraft(
     // The last page may have sent it as it went. Then the server takes it only if it hasn't arrived: by now, others may
     // have changed it or taken it out again.
     const { text, replaces = stored, receipt } = typed;
-    send(withChanges(text, replaces, stored), receipt);
+    send(join(text, replaces, stored), receipt);
   });
   // A task can vanish from its page, and the page from its window, while somebody writes.
   const vanish = useEffectEvent(() => {

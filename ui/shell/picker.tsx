@@ -10,6 +10,7 @@ import {
   useRef,
   useState,
 } from "react";
+import { withListChanges } from "../../server/domain/text-changes.ts";
 import { Icon } from "./icons.tsx";
 import { useTranslation } from "./language.tsx";
 import { LAYER, placePicker, type Size, windowSize } from "./layers.ts";
@@ -50,6 +51,8 @@ export function Picker(props: PickerProps) {
   const [open, setOpen] = useState(false);
   /** The choice so far, while a deferred list is open. */
   const [draft, setDraft] = useState(props.values);
+  /** What it began with: somebody else may choose meanwhile. */
+  const [before, setBefore] = useState(props.values);
   const values = open && deferred ? draft : props.values;
 
   function toggle(open: boolean) {
@@ -58,7 +61,8 @@ export function Picker(props: PickerProps) {
   }
 
   function close(returnFocus = false) {
-    if (deferred && !same(draft, props.values)) props.onChange(draft);
+    const chosen = withListChanges(draft, before, props.values);
+    if (deferred && !same(chosen, props.values)) props.onChange(chosen);
     toggle(false);
     if (returnFocus) field.current?.focus();
   }
@@ -95,6 +99,7 @@ export function Picker(props: PickerProps) {
         onClick={() => {
           if (open) return close();
           setDraft(props.values);
+          setBefore(props.values);
           toggle(true);
         }}
       >

@@ -26,7 +26,7 @@ import { textsOf } from "./task-fields.ts";
 
 type AgentProps = PartProps & {
   project: Project | undefined;
-  save: (changes: Partial<Task>) => void;
+  save: (changes: Partial<Task>, began?: Pick<Task, "needs">) => void;
 };
 
 /** Which agent works on the task, where and with what: the last lines of its fields. */
@@ -171,7 +171,7 @@ function AgentSettings({ task, ctx, project, agent, sessionAction, save }: Agent
           agent={agent}
           empty={t("None")}
           trigger="value"
-          onChange={(chosen) => save({ needs: chosen })}
+          onChange={(chosen) => save({ needs: chosen }, { needs })}
         />
       </FieldRow>
       <dd className="col-start-2">

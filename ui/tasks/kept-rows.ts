@@ -26,11 +26,14 @@ function keep(next: readonly Kept[]) {
   for (const tell of watchers) tell();
 }
 
-/** Changes a task by its row or its panel, which both have its id as `data-task`. */
-export function changeTask(id: number, changes: Partial<Task>, inPanel = false) {
+/**
+ * Changes a task by its row or its panel, which both have its id as `data-task`. `began` has the lists that the user saw
+ * when they changed them.
+ */
+export function changeTask(id: number, changes: Partial<Task>, inPanel = false, began?: Pick<Task, "needs">) {
   const earlier = kept.find((one) => one.id === id)?.changes;
   keep([...kept.filter((one) => one.id !== id), { id, changes: { ...earlier, ...changes }, inPanel }]);
-  return actions.updateTaskAction(id, changes);
+  return actions.updateTaskAction(id, changes, began);
 }
 
 /** Shows a kept row as its task is now. The panel learns more of it than what was chosen by `changeTask`. */

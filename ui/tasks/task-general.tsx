@@ -52,7 +52,8 @@ export function GeneralFields(parts: PartProps) {
   const related = projects.find(({ id }) => id === task.relatedProjectId);
   const start = startOf(task);
   const finish = finishOf(task);
-  const save = (changes: Partial<Task>) => action.run(() => changeTask(task.id, changes, true));
+  const save = (changes: Partial<Task>, began?: Pick<Task, "needs">) =>
+    action.run(() => changeTask(task.id, changes, true, began));
 
   return (
     <>

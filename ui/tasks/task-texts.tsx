@@ -19,8 +19,8 @@ import { answerTo, followItems, isLong, textsOf, withItem } from "./task-fields.
 export function Title({ task, action: { run } }: PartProps) {
   const t = useTranslation();
   const { createdAt } = task;
-  const draft = useDraft(`${textsOf(task)} title`, task.title, run, (title) =>
-    title.trim() ? actions.updateTaskAction(task.id, { title }, { createdAt }) : undefined,
+  const draft = useDraft(`${textsOf(task)} title`, task.title, run, (title, from) =>
+    title.trim() ? actions.updateTaskAction(task.id, { title }, { title: from, createdAt }) : undefined,
   );
   return <GrowingText {...draft} label={t("Title")} className="panel-title" />;
 }
@@ -34,6 +34,7 @@ export function Description({ task, action: { run } }: PartProps) {
     run,
     (description, from) =>
       actions.updateTaskAction(task.id, { description }, { description: from, createdAt: task.createdAt }),
+    "text",
   );
   const long = isLong(text);
   const folded = long && !expanded;

@@ -81,6 +81,30 @@ test("what two windows add to a description at the same moment is all kept", asy
   expect((await store.getTask(id))!.description).toBe("Tickets\nPack\nKeys");
 });
 
+test("what a window saves that hasn't seen another's change leaves that in place", async () => {
+  const { id } = await task("Call Anna", { needs: ["Figma"] });
+  const seen = { title: "Call Anna", needs: ["Figma"] };
+  await store.updateTask(id, { title: "Call Anna about the offer", needs: ["Figma", "Gmail"] });
+  await actions.updateTaskAction(id, { title: "Please call Anna" }, seen);
+  await actions.updateTaskAction(id, { needs: ["Notion"] }, seen);
+  expect(await store.getTask(id)).toMatchObject({
+    title: "Please call Anna about the offer",
+    needs: ["Notion", "Gmail"],
+  });
+
+  await actions.savePreferencesAction({ add: [{ topic: "Planning", text: "Calls after noon" }] });
+  const [preference] = await store.listPreferences();
+  const change = (text: string) => ({ id: preference!.id, text, from: "Calls after noon" });
+  await actions.savePreferencesAction({ change: [change("Calls after noon, never on Friday")] });
+  await actions.savePreferencesAction({ change: [change("Short calls after noon")] });
+  expect(await store.listPreferences()).toMatchObject([{ text: "Short calls after noon, never on Friday" }]);
+
+  const workDays = [1, 2, 3, 4, 5];
+  await actions.updateSettingsAction({ workDays: [1, 2, 4, 5] }, { workDays });
+  await actions.updateSettingsAction({ workDays: [...workDays, 6] }, { workDays });
+  expect(await store.getSettings()).toMatchObject({ workDays: [1, 2, 4, 5, 6] });
+});
+
 test("what isn't a date is stored nowhere", async () => {
   const { id } = await task("Pay rent", { dueDate: "2026-03-05T10:00", plannedDate: "2026-03-04" });
   const refused: [TaskPatch, string][] = [
@@ -137,6 +161,9 @@ test("moving one occurrence of a weekly activity moves the series", async () => 
   await actions.updateEventAction(id, edit.start, { ...began, title: "Team tea" }, began);
   const now = { title: "Team tea", start: "2026-03-06T17:00", areaId: "work", recurrence: "weekly" };
   expect(await store.getEvent(id)).toMatchObject(now);
+  // Or only how long it takes.
+  await actions.updateEventAction(id, edit.start, { ...began, end: "2026-03-20T17:00" }, began);
+  expect(await store.getEvent(id)).toMatchObject({ ...now, end: "2026-03-06T19:00" });
 
   const refused: [Partial<typeof edit>, string][] = [
     [{ title: " " }, "Give the activity a title"],

@@ -2,12 +2,15 @@ import {
   addDaysStr,
   dateOnly,
   dayDiff,
+  hhmm,
   isDay,
+  minutesOf,
   parseLocal,
   timeOf,
   toDateTimeStr,
 } from "../../domain/dates.ts";
-import { EVENT_TITLE_MAX, expandOccurrences } from "../../domain/events.ts";
+import { DAY, EVENT_TITLE_MAX, eventMinutes, expandOccurrences } from "../../domain/events.ts";
+import { withLineChanges } from "../../domain/text-changes.ts";
 import type { ActionResult } from "../../domain/types.ts";
 import type { EventInput } from "../../store/contract.ts";
 import { store } from "../../store/facade.ts";
@@ -48,7 +51,7 @@ export async function updateEventAction(
   const title = typeof edit.title === "string" ? edit.title.trim() : "";
   if (!title) return refuse("Give the activity a title");
   if (title.length > EVENT_TITLE_MAX) return refuse("Keep the title under 200 characters");
-  let { start, end } = edit;
+  const { start, end } = edit;
   if (![occurrence, start, end].every(isLocalDateTime)) return refuse("That isn't a day and time");
   // One that was entered late in the evening may last past midnight: what nobody changed is no reason to refuse.
   const before = began ?? expandOccurrences([event], dateOnly(occurrence), dateOnly(occurrence))[0];
@@ -57,20 +60,37 @@ export async function updateEventAction(
     if (end <= start) return refuse("The end has to be after the start");
   }
 
-  const weekly = edit.weekly === true;
-  if (weekly && event.recurrence === "weekly") {
-    const shift = dayDiff(occurrence, event.start);
-    start = `${addDaysStr(start, shift)}T${timeOf(start)}`;
-    end = `${addDaysStr(end, shift)}T${timeOf(end)}`;
-  }
+  const wasWeekly = event.recurrence === "weekly";
+  const weekly = edit.weekly === began?.weekly ? wasWeekly : edit.weekly === true;
+  const weeks = wasWeekly ? dayDiff(event.start, occurrence) : 0;
+  const times = began ? joinedTimes(edit, began, moved(event, weeks)) : edit;
   const areaId = edit.areaId ?? null;
-  const moved = !began || (["start", "end", "weekly"] as const).some((field) => edit[field] !== began[field]);
+  const isMoved =
+    !began || (["start", "end", "weekly"] as const).some((field) => edit[field] !== began[field]);
   await store.updateEvent(eventId, {
-    ...(title !== began?.title && { title }),
+    ...(title !== began?.title && {
+      title: began ? withLineChanges(title, began.title, event.title) : title,
+    }),
     ...(areaId !== began?.areaId && { areaId }),
-    ...(moved && { start, end, recurrence: weekly ? "weekly" : null }),
+    ...(isMoved && { ...moved(times, weekly ? -weeks : 0), recurrence: weekly ? "weekly" : null }),
   });
   return refreshAndAnswer();
+}
+
+type Times = Pick<EventEdit, "start" | "end">;
+
+const moved = ({ start, end }: Times, days: number): Times => ({
+  start: `${addDaysStr(start, days)}T${timeOf(start)}`,
+  end: `${addDaysStr(end, days)}T${timeOf(end)}`,
+});
+
+/** A day, a time or a length that the user left as it was is what somebody else has made of it meanwhile. */
+function joinedTimes(edit: Times, began: Times, now: Times): Times {
+  const chosen = <Value>(part: (times: Times) => Value) => part(part(edit) === part(began) ? now : edit);
+  const day = chosen(({ start }) => dateOnly(start));
+  const time = chosen(({ start }) => timeOf(start)!);
+  const end = minutesOf(time) + chosen(eventMinutes);
+  return { start: `${day}T${time}`, end: `${addDaysStr(day, end / DAY)}T${hhmm(end % DAY)}` };
 }
 
 export async function deleteEventAction(eventId: number): Promise<ActionResult> {

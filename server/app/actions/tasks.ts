@@ -2,7 +2,7 @@ import { folderProblem } from "../../device/folders.ts";
 import { fmtDay } from "../../domain/date-words.ts";
 import { addDaysStr, dateOnly, dayDiff, isDay, isTime } from "../../domain/dates.ts";
 import { newPlaces } from "../../domain/order.ts";
-import { withChanges, withListChanges } from "../../domain/text-changes.ts";
+import { withChanges, withLineChanges, withListChanges } from "../../domain/text-changes.ts";
 import type { ActionResult, Task } from "../../domain/types.ts";
 import { edgeWouldLoop } from "../../plan/loops.ts";
 import { MODE } from "../../process/mode.ts";
@@ -10,7 +10,7 @@ import { changeTasks } from "../../sessions/lifecycle.ts";
 import type { TaskInput, TaskPatch } from "../../store/contract.ts";
 import { store, together } from "../../store/facade.ts";
 import { untilCurrent } from "../../store/outdated.ts";
-import { refreshAndAnswer, refuse, refuseFor } from "./guard.ts";
+import { areTexts, refreshAndAnswer, refuse, refuseFor } from "./guard.ts";
 import { createInPlace } from "./places.ts";
 
 type TaskDates = Pick<TaskPatch, "dueDate" | "plannedDate" | "plannedTime">;
@@ -40,7 +40,9 @@ export async function createTaskAction(input: TaskInput): Promise<ActionResult> 
   return refreshAndAnswer({ ok: true, key });
 }
 
-type Began = Partial<Pick<Task, "createdAt" | "dueDate" | "description" | "labels" | "doneWhen">>;
+type Began = Partial<
+  Pick<Task, "createdAt" | "title" | "dueDate" | "description" | "labels" | "doneWhen" | "needs">
+>;
 
 /**
  * A due date that was moved by some days moves the one that is stored by now by as many. Its time stays, unless the
@@ -53,21 +55,23 @@ function movedDue(chosen: string, from: string, stored: string): string {
 
 /** The patch with what an agent or another window changed since the user began. */
 function joined(patch: TaskPatch, began: Began, now: Task): TaskPatch {
-  const { dueDate, description, labels, doneWhen } = patch;
-  const areTexts = (list: unknown) => Array.isArray(list) && list.every((item) => typeof item === "string");
+  const { title, dueDate, description, labels, doneWhen, needs } = patch;
   const list = (chosen: string[] | undefined, from: string[] | undefined, stored: string[]) =>
-    areTexts(chosen) && areTexts(from) ? withListChanges(chosen!, from!, stored) : chosen;
+    areTexts(chosen) && areTexts(from) ? withListChanges(chosen, from, stored) : chosen;
   return {
     ...patch,
     ...(dueDate &&
       typeof began.dueDate === "string" &&
       now.dueDate && { dueDate: movedDue(dueDate, began.dueDate, now.dueDate) }),
+    ...(typeof title === "string" &&
+      typeof began.title === "string" && { title: withLineChanges(title, began.title, now.title) }),
     ...(typeof description === "string" &&
       typeof began.description === "string" && {
         description: withChanges(description, began.description, now.description),
       }),
     ...(labels && { labels: list(labels, began.labels, now.labels) }),
     ...(doneWhen && { doneWhen: list(doneWhen, began.doneWhen, now.doneWhen) }),
+    ...(needs && { needs: list(needs, began.needs, now.needs) }),
   };
 }
 

@@ -1,5 +1,6 @@
 import { z } from "zod";
 import { addDaysStr, dateOnly, dayDiff, hhmm, minutesOf, timeOf, toDateStr } from "../../domain/dates.ts";
+import { eventMinutes } from "../../domain/events.ts";
 import type { CalendarEvent } from "../../domain/types.ts";
 import { store } from "../../store/facade.ts";
 import { areaField, dateField, dateTimeField, eventTitleField } from "../fields.ts";
@@ -148,12 +149,6 @@ function shiftTime(event: CalendarEvent, minutes: number): string {
     refuse("That would move the event into another day. Use shift_days or move_to_date for that.");
   }
   return `${dateOnly(event.start)}T${hhmm(start)}`;
-}
-
-/** Activities that the user enters may go on past midnight. */
-function eventMinutes({ start, end }: CalendarEvent): number {
-  const time = (date: string) => minutesOf(timeOf(date) ?? "");
-  return dayDiff(start, end) * 24 * 60 + time(end) - time(start);
 }
 
 export const deleteEvent = defineTool({
