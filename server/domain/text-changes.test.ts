@@ -18,6 +18,7 @@ test("what changed elsewhere joins the text being written, except in the same wo
     ["Old\nMine\nMore", "Old", "Old\nMine", "Old\nMine\nMore"],
     ["Mine, and more", "", "Mine", "Mine, and more"],
     ["First\nMine", "", "Mine", "First\nMine"],
+    ["Old\n", "Old", "Old\n", "Old\n"],
     ["Mine", "Old", "Mine, found: 3", "Mine, found: 3"],
     ["Call Anna", "Call", "Call Ann", "Call Anna"],
     ["Old, mine", "Old", "First\nOld\nLast", "First\nOld, mine\nLast"],

@@ -72,19 +72,25 @@ export function withChanges(typed: string, from: string, stored: string): string
 export const withLineChanges = (typed: string, from: string, stored: string): string =>
   typed && withChanges(typed, from, stored).split("\n", 1)[0]!;
 
+const withoutEnd = (words: string[]) =>
+  words.length > 1 && words.at(-1) === "\n" ? words.slice(0, -1) : words;
+
 /** What was typed may have arrived although no answer came back, and an agent has added to it since. */
 function isPartOf({ from, to, insert }: Change, other: Change): boolean {
-  const words = insert.at(-1) === "\n" ? insert.slice(0, -1) : insert;
+  const words = withoutEnd(insert);
   const isThere = words.length > 0 && words.every((word, place) => word === other.insert[place]);
   return isThere && from === other.from && to <= other.to;
 }
 
 /** Or its user has, who may have left it in the middle of a word. */
 function goesOnWith({ from, to, insert }: Change, other: Change): boolean {
+  const words = withoutEnd(other.insert);
+  const last = words.length - 1;
   let found = 0;
-  for (const word of insert)
-    if (found < other.insert.length && word.startsWith(other.insert[found]!)) found++;
-  return found > 0 && found === other.insert.length && from === other.from && to >= other.to;
+  for (const word of insert) {
+    if (word === words[found] || (found === last && word.startsWith(words[found]!))) found++;
+  }
+  return found > 0 && found > last && from === other.from && to >= other.to;
 }
 
 /** What is left of another's change beside those that the user made. */
