@@ -92,6 +92,22 @@ test("a press beside a dialog closes it and presses nothing under it", async () 
   expect(await page.getByRole("status").count()).toBe(0);
 });
 
+test("a press beside a dialog leaves it open once something was typed or chosen in it", async () => {
+  const type = () => page.keyboard.type("Call");
+  const choose = async () => {
+    await button("Project").click();
+    await item("Garden").click();
+  };
+  for (const begin of [type, choose]) {
+    await button("New task").click();
+    await begin();
+    await page.mouse.click(20, 650);
+    await page.touchscreen.tap(20, 650);
+    expect(await page.getByRole("dialog").isVisible()).toBe(true);
+    await button("Create").click();
+  }
+});
+
 test("Tab stays in a dialog and reaches the menus opened from it", async () => {
   await button("New task").click();
   await press("Tab", "Enter");

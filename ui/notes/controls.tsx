@@ -3,6 +3,7 @@ import type { Translator } from "../../server/domain/translate.ts";
 import type { NoteRegion } from "../../server/domain/types.ts";
 import type { NoteLayoutChange } from "../shell/bridge.ts";
 import { Icon } from "../shell/icons.tsx";
+import { useUnsentTexts } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { Button } from "../shell/ui.tsx";
 import type { NoteScreen } from "./workspace.ts";
@@ -75,7 +76,8 @@ export function NotePresets({ screen, change, canSave = true, onApply }: PresetP
   const t = useTranslation();
   const { id: displayId, presets } = screen;
   const [chosen, setChosen] = useState("");
-  const [name, setName] = useState("");
+  // A press beside the popover closes it, but the name waits there.
+  const [[name = ""], write] = useUnsentTexts(["new notes preset"]);
   const isThere = presets.some((preset) => preset.name === chosen);
 
   function apply() {
@@ -90,7 +92,7 @@ export function NotePresets({ screen, change, canSave = true, onApply }: PresetP
     event.preventDefault();
     if (!canSave || !name.trim()) return;
     change({ displayId, preset: { action: "save", name: name.trim() } });
-    setName("");
+    write(0, "");
   }
   return (
     <details className="group">
@@ -127,7 +129,7 @@ export function NotePresets({ screen, change, canSave = true, onApply }: PresetP
             placeholder={t("Preset name")}
             maxLength={60}
             value={name}
-            onChange={(event) => setName(event.target.value)}
+            onChange={(event) => write(0, event.target.value)}
           />
           <Button type="submit" disabled={!canSave || !name.trim()}>
             {t("Save preset")}

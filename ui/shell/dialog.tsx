@@ -23,7 +23,10 @@ type DialogProps = {
   layer?: number;
   width: number;
   className?: string;
-  /** A press beside it doesn't close it: what was written in it would be gone. */
+  /**
+   * Whether a press beside it would throw away what was written or chosen in it. Who doesn't know leaves it to the dialog,
+   * which goes by what its user has done in it.
+   */
   staysOpen?: boolean;
   /** Hears the keys of everything in it. */
   onKeyDown?: KeyboardEventHandler<HTMLElement>;
@@ -48,13 +51,15 @@ export function Dialog({
   const scrim = useRef<HTMLDivElement>(null);
   const panel = useRef<HTMLDivElement>(null);
   const pressedBy = useRef<string>(null);
+  const isUsed = useRef(false);
   useLayer({ panel, modal: true }, (cause, event) => {
     if (cause === "escape") return onClose();
     // A toast over the page is not beside the box.
     if (event.target === scrim.current) pressedBy.current = (event as PointerEvent).pointerType;
   });
   /** The first press of a double click may have closed a menu over the box: that is enough. */
-  const isMeant = (event: MouseEvent) => !staysOpen && event.target === scrim.current && event.detail < 2;
+  const isMeant = (event: MouseEvent) =>
+    !(staysOpen ?? isUsed.current) && event.target === scrim.current && event.detail < 2;
   const scrimEvents = {
     ...CONTAINED,
     onMouseDown(event: MouseEvent) {
@@ -84,6 +89,13 @@ export function Dialog({
         tabIndex={-1}
         className={cx("dialog", className)}
         style={{ width }}
+        // These also come from the menus that its controls open.
+        onInput={() => {
+          isUsed.current = true;
+        }}
+        onClickCapture={({ target }) => {
+          isUsed.current ||= (target as Element).closest("button:not([aria-haspopup])") !== null;
+        }}
       >
         {children}
       </div>

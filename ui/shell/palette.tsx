@@ -93,6 +93,7 @@ function Palette({ projects, onClose }: { projects: Projects; onClose: () => voi
       width={600}
       className="max-h-[460px] max-md:max-h-[calc(100vh-24px)]"
       onClose={onClose}
+      staysOpen={false}
     >
       <div className="flex h-12 flex-none items-center gap-3 border-line2 border-b px-4">
         <Icon name="search" className="text-mut" />

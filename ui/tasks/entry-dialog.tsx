@@ -32,7 +32,7 @@ type EntryDialogProps = AreaMenuProps & {
   /** Also by key: Enter in the title, with Ctrl everywhere in the dialog. */
   onFinish: () => void;
   onClose: () => void;
-  staysOpen?: boolean;
+  staysOpen: boolean;
 };
 
 /** Where a task or an activity is written. Its title is the one input in it. */
