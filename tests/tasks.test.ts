@@ -390,6 +390,13 @@ test("a new sub-task or Done when item is added once its field is left, unless b
   await expect
     .poll(() => stored(id))
     .toMatchObject({ subtasks: [{ title: "Socks" }], doneWhen: ["It closes"], labels: [], priority: 1 });
+
+  await page.getByRole("link", { name: "Today", exact: true }).click();
+  await page.getByRole("heading", { name: "Today" }).waitFor();
+  await page.goBack();
+  await type("Add sub-task", "Shirts");
+  await page.goForward();
+  await expect.poll(async () => (await stored(id)).subtasks).toHaveLength(2);
 });
 
 test("a double click takes one sub-task away, not the next one too", async () => {

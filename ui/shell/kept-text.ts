@@ -350,7 +350,9 @@ export function useAddition(name: string, run: Run, add: (text: string) => Promi
     text,
     write: (text: string) => keepText(name, text),
     add() {
-      if (!text.trim()) return;
+      // The field may go with words that somebody has just taken.
+      const text = keptText(name);
+      if (!text?.trim()) return;
       keep(name, null);
       run(() => orElse(add(text), () => giveBack(name, { text })));
     },

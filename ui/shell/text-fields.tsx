@@ -1,4 +1,4 @@
-import { type KeyboardEvent, useRef } from "react";
+import { type KeyboardEvent, useEffect, useEffectEvent, useRef } from "react";
 import { Icon } from "./icons.tsx";
 import { afterPress } from "./presses.ts";
 import { cx, IconButton } from "./ui.tsx";
@@ -46,7 +46,7 @@ export function GrowingText({ label, text, write, leave, enter, className, ...re
   );
 }
 
-/** Adds what was typed on Enter, or once the user goes on elsewhere. After Escape it waits in its field. */
+/** Adds what was typed on Enter, or once its user goes on elsewhere. After Escape it waits in the field. */
 export function AddField({
   label,
   placeholder,
@@ -55,8 +55,11 @@ export function AddField({
   add,
   className,
 }: TextProps & { placeholder: string; add: () => void }) {
-  // What waits there isn't added by a Tab that only passes by.
-  const isMeant = useRef(false);
+  // What was found there is added once its user has been in the field, what waits is not.
+  const typed = useRef<"before" | "now" | "to wait">("before");
+  const vanish = useEffectEvent(() => typed.current === "now" && add());
+  // Going back takes the field away with its page.
+  useEffect(() => () => void vanish(), []);
   return (
     <input
       aria-label={label}
@@ -65,13 +68,17 @@ export function AddField({
       className={className}
       value={text}
       onChange={(event) => {
-        isMeant.current = true;
+        typed.current = "now";
         write(event.target.value);
       }}
-      // With another window in front, the field still has the page's focus.
-      onBlur={({ target }) => isMeant.current && document.activeElement !== target && afterPress(add)}
+      onBlur={({ target }) => {
+        // With another window in front, the field still has the page's focus.
+        if (typed.current === "to wait" || document.activeElement === target) return;
+        typed.current = "before";
+        afterPress(add);
+      }}
       onKeyDown={(event) => {
-        if (event.key === "Escape") isMeant.current = false;
+        if (event.key === "Escape") typed.current = "to wait";
         if (!isEnter(event)) return;
         event.preventDefault();
         add();
