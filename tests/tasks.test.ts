@@ -399,6 +399,31 @@ test("a new sub-task or Done when item is added once its field is left, unless b
   await expect.poll(async () => (await stored(id)).subtasks).toHaveLength(2);
 });
 
+test("what is typed and pressed while a page still loads counts", async () => {
+  const { id, link } = await add({ title: "Pack" });
+  const page = await app.open("/today");
+  let load = () => {};
+  const loaded = new Promise<void>((resolve) => {
+    load = resolve;
+  });
+  await page.route("**/*.js", (route) => loaded.then(() => route.continue()));
+  await page.goto(link, { waitUntil: "commit" });
+  await page.getByLabel("Title").press("End");
+  await page.keyboard.type(" up");
+  await page.getByLabel("Add a Done when item").click();
+  await page.keyboard.type("It closes");
+  await page.getByLabel("Add sub-task").click();
+  await page.keyboard.type("Socks");
+  await press(page, "Enter");
+  await page.getByRole("button", { name: "New task (C)" }).first().dblclick();
+  await page.keyboard.type("Call Eva");
+  load();
+  await expect.poll(() => page.getByLabel("Task title").inputValue()).toBe("Call Eva");
+  await expect
+    .poll(() => stored(id))
+    .toMatchObject({ title: "Pack up", doneWhen: ["It closes"], subtasks: [{ title: "Socks" }] });
+});
+
 test("a double click takes one sub-task away, not the next one too", async () => {
   const { link } = await add({ title: "Pack", subtasks: ["Socks", "Shirts", "Maps"] });
   const page = await app.open(link);

@@ -2,6 +2,8 @@ import type { Metadata } from "next";
 import { headers } from "next/headers.js";
 import type { ReactNode } from "react";
 import { preload } from "react-dom";
+import { EarlyPresses } from "../../ui/shell/early-presses.ts";
+import { EarlyScript } from "../../ui/shell/early-script.tsx";
 import { LanguageProvider } from "../../ui/shell/language.tsx";
 import { SinglePresses } from "../../ui/shell/presses.ts";
 import { ThemeSync } from "../../ui/shell/theme.tsx";
@@ -30,6 +32,7 @@ export default async function RootLayout({ children }: { children: ReactNode }) 
     <html lang={language} data-theme="dark" suppressHydrationWarning>
       <head>
         <ThemeScript nonce={nonce} />
+        <EarlyScript nonce={nonce} />
         {/* Among the framework's metadata they are put anew at every refresh, and the browser fetches them again. */}
         <link rel="icon" href="/favicon.ico" sizes="48x48" type="image/x-icon" />
         <link rel="manifest" href="/manifest.webmanifest" />
@@ -38,6 +41,7 @@ export default async function RootLayout({ children }: { children: ReactNode }) 
         <LanguageProvider language={language}>
           <ThemeSync />
           <SinglePresses />
+          <EarlyPresses />
           {children}
         </LanguageProvider>
       </body>

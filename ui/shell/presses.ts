@@ -3,7 +3,7 @@
 import { useLayoutEffect } from "react";
 
 /** The control whose word or icon was hit, or a place in which every click of a quick series counts. */
-const pressedAt = (target: Element) =>
+export const pressedAt = (target: Element) =>
   target.closest("[data-counts-clicks]") ?? target.closest("a, button, [tabindex]") ?? target;
 
 /** What a press that isn't over holds back. */
@@ -47,8 +47,7 @@ export function SinglePresses(): null {
     const onMouseDown = (event: MouseEvent) => {
       const target = event.target as Element;
       const control = pressedAt(target);
-      // The first press may have come before the page listened.
-      if (event.detail < 2 || !pressed) pressed = control;
+      if (event.detail < 2) pressed = control;
       // In a field there is nothing to press: a double click selects a word.
       isHeld = control !== pressed && !target.matches(":read-write");
       if (isHeld) hold(event);
