@@ -32,7 +32,7 @@ export function ChipMenu({ task, kind, anchor, actions, onClose }: MenuProps) {
   const t = useTranslation();
   const [picking, setPicking] = useState(false);
   const [deleting, setDeleting] = useState(false);
-  const question = task.repeat ? "It won't come back. Click again" : "Delete {0}? Click again";
+  const question = task.repeat ? "Delete it and its repeats? Click again" : "Delete {0}? Click again";
   const present = (kind === "due" ? task.dueDate : kind === "plan" ? task.plannedDate : null) ?? "";
   /** Counts once the user goes on elsewhere, but not after Escape. One press may end its typing and close the menu. */
   const picked = useRef("");

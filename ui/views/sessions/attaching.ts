@@ -3,8 +3,8 @@ import type { AttachableTask } from "../../../server/app/data/sessions.ts";
 const MOST = 60;
 
 /**
- * The tasks that a session from outside can be attached to, those of its project first. `query` is in lower case. One
- * that still goes on can't join another.
+ * The tasks that a session from outside can be attached to: the one whose key was typed, then those of its project.
+ * `query` is in lower case. A session that still goes on can't join another.
  */
 export function attachChoices(
   tasks: readonly AttachableTask[],
@@ -15,6 +15,9 @@ export function attachChoices(
   const matching = tasks.filter(
     ({ key, title, busy }) => !(goesOn && busy) && `${key}\n${title}`.toLowerCase().includes(query),
   );
-  const isOwn = (task: AttachableTask) => projectId !== null && task.projectId === projectId;
-  return [...matching.filter(isOwn), ...matching.filter((task) => !isOwn(task))].slice(0, MOST);
+  const rank = (task: AttachableTask) => {
+    if (task.key.toLowerCase() === query) return 0;
+    return projectId !== null && task.projectId === projectId ? 1 : 2;
+  };
+  return matching.toSorted((one, other) => rank(one) - rank(other)).slice(0, MOST);
 }
