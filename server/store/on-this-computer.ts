@@ -4,7 +4,6 @@ import { updateDeviceAtOnce } from "../device/config.ts";
 import { removeDiffFiles } from "../device/diffs.ts";
 import { removeImageFiles } from "../device/images.ts";
 import { forgetSessionFiles } from "../device/session-files.ts";
-import { diffOf } from "../domain/diffs.ts";
 import { MODE } from "../process/mode.ts";
 
 /**
@@ -29,19 +28,18 @@ export function noteWithoutId(deviceId: string | null | undefined): void {
   updateDeviceAtOnce(({ storedWithoutId = 0 }) => ({ storedWithoutId: storedWithoutId + 1 }));
 }
 
-/**
- * Removes what a deleted task leaves: the files of its images, and those of its sessions and their `diffs`. `unneeded`
- * picks those that nothing else names.
- */
+/** What records name of the files beside the plan: images, the folders' states as sessions found them, and diffs. */
+export type NamedFiles = Record<"images" | "sessions" | "patches", string[]>;
+
+/** Removes what a deleted task leaves, and of its files those that no copy of the plan names. */
 export function clearUpAfterTask(
   scope: Scope,
   taskId: number,
-  left: { images: string[]; sessionIds: string[]; diffs: unknown[] },
-  unneeded = (names: string[]) => names,
+  sessionIds: string[],
+  { images, sessions, patches }: NamedFiles,
 ): void {
-  const patches = left.diffs.map((diff) => diffOf(diff)?.patchId).filter((id) => typeof id === "string");
-  removeImageFiles(unneeded(left.images));
-  removeDiffFiles(unneeded(left.sessionIds), unneeded(patches));
-  forgetSessionFiles(left.sessionIds);
+  removeImageFiles(images);
+  removeDiffFiles(sessions, patches);
+  forgetSessionFiles(sessionIds);
   forgetTask(scope, taskId);
 }

@@ -1,5 +1,7 @@
 import { activeDevice } from "../../account/connection.ts";
 import { setTaskFolder, taskFolder } from "../../device/bindings.ts";
+import { addDaysStr, toDateStr } from "../../domain/dates.ts";
+import { diffOf } from "../../domain/diffs.ts";
 import type { Outcome, Task } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
 import type { StoreFacade } from "../contract.ts";
@@ -132,30 +134,43 @@ export const changes = {
   deleteSubtask: async (_shared, id) => ({ steps: [{ table: "subtasks", remove: { id } }] }),
 } satisfies Partial<Changes>;
 
-/** Takes everything with it that belongs to the task, and the files that lie on this computer. */
+/** Takes everything with it that belongs to the task, and the files on this computer that no copy needs. */
 export const deleteTask: StoreFacade["deleteTask"] = async (taskId) => {
+  if (MODE === "web") return removeRow("tasks", taskId);
   const cloud = await cloudClient();
   const of = (table: string, columns: string) => cloud.from(table).select(columns).eq("task_id", taskId);
   const imagesHere = async () => {
-    if (MODE !== "desktop") return [];
     const { deviceId } = await activeDevice();
-    const stored = of("attachments", "file");
+    const stored = of("attachments", "file, created_at");
     // Those from before this computer had an id name none.
     return rowsOf(deviceId ? stored.eq("device_id", deviceId) : stored.is("device_id", null));
   };
-  const [images, sessions, reports] = await Promise.all([
+  const [copied, images, sessions, reports] = await Promise.all([
+    dayAfterCopies(),
     imagesHere(),
-    rowsOf(of("sessions", "id")),
-    rowsOf(of("reports", "diff")),
+    rowsOf(of("sessions", "id, started_at")),
+    rowsOf(of("reports", "diff, created_at")),
   ]);
   await removeRow("tasks", taskId);
-  if (MODE !== "desktop") return;
-  clearUpAfterTask("cloud", taskId, {
-    images: images.map(({ file }) => String(file)),
-    sessionIds: sessions.map(({ id }) => String(id)),
-    diffs: reports.map(({ diff }) => diff),
+  const isInNoCopy = (row: Columns) => String(row.created_at ?? row.started_at) > copied;
+  const ids = (rows: Columns[]) => rows.map(({ id }) => String(id));
+  clearUpAfterTask("cloud", taskId, ids(sessions), {
+    images: images.filter(isInNoCopy).map(({ file }) => String(file)),
+    sessions: ids(sessions.filter(isInNoCopy)),
+    patches: reports.filter(isInNoCopy).flatMap(({ diff }) => diffOf(diff)?.patchId ?? []),
   });
 };
+
+/**
+ * Nobody here knows what the account's copies name, but nothing that came after the newest. The day between is for
+ * clocks that differ.
+ */
+async function dayAfterCopies(): Promise<string> {
+  const cloud = await cloudClient();
+  const copies = cloud.from("account_copies").select("created_at").gt("tasks", 0);
+  const [newest] = await rowsOf(copies.order("created_at", { ascending: false }).limit(1));
+  return newest ? addDaysStr(toDateStr(new Date(String(newest.created_at))), 2) : "";
+}
 
 const EDGE = Object.values(EDGES.columns).join();
 

@@ -8,13 +8,16 @@ import {
   keepOnlyCopies,
 } from "../../device/bindings.ts";
 import { type Bindings, deviceConfig } from "../../device/config.ts";
+import { removeDiffFiles } from "../../device/diffs.ts";
+import { removeImageFiles } from "../../device/images.ts";
 import { removeFile, removeLeftovers } from "../../device/protected-files.ts";
 import type { DataCopy, DataSummary, Settings } from "../../domain/types.ts";
+import type { NamedFiles } from "../on-this-computer.ts";
 import { LATER_TABLES, PLAN_TABLES, type PlanRows } from "../records/plan.ts";
 import type { Columns } from "../records/table.ts";
 import { db, localDbPath, planNumber, settleReplacing } from "./db.ts";
 import { fileStamp } from "./migrate.ts";
-import { namedIn, removeUnnamed } from "./named-files.ts";
+import { namedIn, namedInNone } from "./named-files.ts";
 import { seedLocal } from "./seed.ts";
 import { setSettings } from "./settings.ts";
 import { Connection, isBusy } from "./sqlite.ts";
@@ -165,32 +168,32 @@ function removeFilesOf(ids: string[]): void {
   const { userId, hasOwnFiles } = deviceConfig();
   // Nobody knows here what an account names.
   if (userId && !hasOwnFiles) return;
-  const gone = ids.map((id) => join(folder(), id));
   try {
-    removeUnnamed(gone, [localDbPath(), ...allCopies().filter((path) => !gone.includes(path))]);
+    for (const id of ids) {
+      const named = namedIn(join(folder(), id));
+      const { images, sessions, patches } = namedInNone([localDbPath(), ...plansBeside(ids)], named);
+      removeImageFiles(images);
+      // An account whose plan has moved here has the same sessions, and goes on with them.
+      removeDiffFiles(userId ? [] : sessions, patches);
+    }
   } catch (failure) {
     // One that can't be read may name any of them.
     console.error("[ombrisk] the images and diffs of old copies stay", failure);
   }
 }
 
-/** Those of the names that no copy knows. The files of the others go with the last copy that does. */
-export function inNoCopy(names: string[]): string[] {
-  if (names.length === 0) return [];
+/** What no copy names of a deleted task's files. The others go with the last copy that does. */
+export function inNoCopy(files: NamedFiles, taskId: number): NamedFiles {
   try {
-    const known = new Set(
-      allCopies().flatMap((path) => Object.values(namedIn(path)).flatMap((of) => [...of])),
-    );
-    return names.filter((name) => !known.has(name));
+    return namedInNone(plansBeside(), files, taskId);
   } catch (failure) {
-    // One that can't be read may name any of them.
     console.error("[ombrisk] the images and diffs of a deleted task stay", failure);
-    return [];
+    return { images: [], sessions: [], patches: [] };
   }
 }
 
-function allCopies(): string[] {
-  const names = readdirSync(folder()).filter((name) => IS_A_PLAN.test(name));
+function plansBeside(except: string[] = []): string[] {
+  const names = readdirSync(folder()).filter((name) => IS_A_PLAN.test(name) && !except.includes(name));
   return names.map((name) => join(folder(), name));
 }
 

@@ -1,6 +1,4 @@
-import { deviceConfig } from "../../device/config.ts";
-import { removeDiffFiles } from "../../device/diffs.ts";
-import { removeImageFiles } from "../../device/images.ts";
+import type { NamedFiles } from "../on-this-computer.ts";
 import { Connection } from "./sqlite.ts";
 
 /** What a plan names of the files beside it, and the column that does. */
@@ -10,37 +8,43 @@ const NAMES = {
   patches: ["reports", "diff"],
 } as const;
 
-type Files = Record<keyof typeof NAMES, Set<string>>;
+const KINDS = Object.keys(NAMES) as (keyof NamedFiles)[];
 
-export function namedIn(path: string): Files {
-  const file = new Connection(path, { readonly: true });
+/** The files that the plan in `path` names, or only those that it does for one task. */
+export function namedIn(path: string, taskId?: number): NamedFiles {
+  const plan = new Connection(path, { readonly: true });
   try {
-    const named = Object.entries(NAMES).map(([kind, [table, column]]) => {
-      // An older copy may lack it.
-      const isThere = file.one("SELECT 1 FROM pragma_table_info(?) WHERE name = ?", table, column);
-      const name = column === "diff" ? "CASE WHEN json_valid(diff) THEN diff ->> 'patchId' END" : column;
-      const rows = isThere ? file.all<{ name: string }>(`SELECT ${name} AS name FROM ${table}`) : [];
-      return [kind, new Set(rows.map((row) => row.name))];
-    });
-    return Object.fromEntries(named);
+    return namedBy(plan, taskId);
   } finally {
-    file.close();
+    plan.close();
   }
 }
 
-/** Removes the files that only the plans in `gone` name, and none of the `others`. */
-export function removeUnnamed(gone: string[], others: string[]): void {
-  const left = gone.map(namedIn);
-  const kinds = Object.keys(NAMES) as (keyof Files)[];
-  for (const path of others) {
-    if (left.every((files) => kinds.every((kind) => files[kind].size === 0))) return;
-    const named = namedIn(path);
-    for (const files of left)
-      for (const kind of kinds) for (const name of named[kind]) files[kind].delete(name);
+export function namedBy(plan: Connection, taskId?: number): NamedFiles {
+  const [which, ...values] = taskId === undefined ? [""] : ["WHERE task_id = ?", taskId];
+  const named = Object.entries(NAMES).map(([kind, [table, column]]) => {
+    // An older copy may lack it.
+    const isThere = plan.one("SELECT 1 FROM pragma_table_info(?) WHERE name = ?", table, column);
+    const name = column === "diff" ? "CASE WHEN json_valid(diff) THEN diff ->> 'patchId' END" : column;
+    const sql = `SELECT ${name} AS name FROM ${table} ${which}`;
+    return [kind, isThere ? plan.all<{ name: string }>(sql, ...values).map((row) => row.name) : []];
+  });
+  return Object.fromEntries(named);
+}
+
+/**
+ * Those of the files that no plan in `paths` names. A task has its number in every copy: looking for its files there
+ * alone spares reading all of ten long plans while somebody waits.
+ */
+export function namedInNone(paths: string[], files: NamedFiles, taskId?: number): NamedFiles {
+  const left = { ...files };
+  for (const path of paths) {
+    if (KINDS.every((kind) => left[kind].length === 0)) break;
+    const named = namedIn(path, taskId);
+    for (const kind of KINDS) {
+      const names = new Set(named[kind]);
+      left[kind] = left[kind].filter((name) => !names.has(name));
+    }
   }
-  for (const { images, sessions, patches } of left) {
-    removeImageFiles([...images]);
-    // An account whose plan has moved here has the same sessions, and goes on with them.
-    removeDiffFiles(deviceConfig().userId ? [] : [...sessions], [...patches]);
-  }
+  return left;
 }

@@ -6,6 +6,7 @@ import { EDGES, newSubtasks, newTask, SUBTASKS, TASKS, taskChange, taskOf } from
 import { listAreas } from "./areas.ts";
 import { inNoCopy } from "./copies.ts";
 import { db, tx } from "./db.ts";
+import { namedBy } from "./named-files.ts";
 import { frozen, keptEdges, keptTasks } from "./plan-cache.ts";
 import { getProject } from "./projects.ts";
 import { checkSeen, IN_LIST, insertRow, rowsOf, updateRow } from "./rows.ts";
@@ -91,20 +92,12 @@ export function updateTask(taskId: number, patch: TaskPatch, seen?: TaskPatch): 
   });
 }
 
-/** Takes everything with it that belongs to the task, its files too. */
+/** Takes everything with it that belongs to the task, and the files that no copy needs. */
 export function deleteTask(taskId: number): void {
   const connection = db();
-  const left = <Column extends string>(column: Column, table: string) =>
-    connection
-      .all<Record<Column, string>>(`SELECT ${column} FROM ${table} WHERE task_id = ?`, taskId)
-      .map((row) => row[column]);
-  const files = {
-    images: left("file", "attachments"),
-    sessionIds: left("id", "sessions"),
-    diffs: left("diff", "reports"),
-  };
+  const files = namedBy(connection, taskId);
   connection.run("DELETE FROM tasks WHERE id = ?", taskId);
-  clearUpAfterTask("local", taskId, files, inNoCopy);
+  clearUpAfterTask("local", taskId, files.sessions, inNoCopy(files, taskId));
 }
 
 export function addSubtask(taskId: number, title: string): void {

@@ -145,6 +145,17 @@ test("each plan keeps its images and diffs when every task of the other is delet
   expect((await workSeen()).slice(0, 3)).toEqual(found);
 });
 
+test("a copy of the account that is put back finds its images and diffs, though their task was deleted", async () => {
+  await signIn("kim");
+  await work();
+  await resetData("empty");
+  const [copy] = await dataCopies();
+  await restoreCopy(copy!.id);
+  await deleteAll();
+  await restoreCopy(copy!.id);
+  expect((await workSeen()).slice(0, 3)).toEqual([true, "+ red", { folder }]);
+});
+
 /** What is asked for there is done, but as many of its answers get lost. */
 function loseAnswers(left: Record<string, number>): Record<string, number> {
   const send = globalThis.fetch;
