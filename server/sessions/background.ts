@@ -10,6 +10,7 @@ import { checkThisDevice, refreshAgentModels, saveTools } from "../agents/tools.
 import { refreshFolders } from "../folders/folder-scan.ts";
 import { linkProjects } from "../folders/links.ts";
 import { mcpUrl } from "../process/address.ts";
+import { logFailure } from "../process/log-failure.ts";
 import { MODE } from "../process/mode.ts";
 import { processWide } from "../process/process-wide.ts";
 import { asOneRequest } from "../process/request.ts";
@@ -100,7 +101,7 @@ export function runEvery(
         if (rests && version) rest = { version, since, length: Number(answer) };
       });
     } catch (failure) {
-      if (!isNotSignedIn(failure)) console.error(`[ombrisk] ${name} failed`, failure);
+      if (!isNotSignedIn(failure)) logFailure(name, failure);
     } finally {
       busy = false;
     }

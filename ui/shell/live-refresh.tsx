@@ -128,12 +128,17 @@ function poller(
     const before = shown.current;
     try {
       const headers = { "x-tavrenly-zone": Intl.DateTimeFormat().resolvedOptions().timeZone };
-      const answer = await (await fetch("/api/state", { cache: "no-store", headers })).json();
-      // At once, or a click would first lead to a page of the next owner beside what is kept for this one.
-      if (owner && (answer?.owner ?? null) !== owner) return location.reload();
-      publishLaunchState(answer);
-      saveFailedTexts();
-      const now = asOfToday(answer?.version);
+      const response = await fetch("/api/state", { cache: "no-store", headers });
+      // The page that is read then says why there is none, before somebody goes on writing in this one.
+      let now = "unreadable";
+      if (response.status !== 500) {
+        const answer = await response.json();
+        // At once, or a click would first lead to a page of the next owner beside what is kept for this one.
+        if (owner && (answer?.owner ?? null) !== owner) return location.reload();
+        publishLaunchState(answer);
+        saveFailedTexts();
+        now = asOfToday(answer?.version);
+      }
       if (now !== before) {
         if (before || refreshAtFirst) refresh();
         shown.current = now;

@@ -12,7 +12,7 @@ import { addColumns } from "./migrate.ts";
 import { stateVersion } from "./rows.ts";
 import { SCHEMA } from "./schema.ts";
 import { Connection } from "./sqlite.ts";
-import { createTask, getTask } from "./tasks.ts";
+import { createTask, getTask, listTasks } from "./tasks.ts";
 
 const countIn = (table: string) => db().one<{ n: number }>(`SELECT count(*) AS n FROM ${table}`)!.n;
 const databases = (folder: string) => readdirSync(folder).filter((name) => name.includes(".db"));
@@ -182,12 +182,37 @@ test("the plan has a new version when another server writes to its file", () => 
 });
 
 // Windows keeps files that are in use.
-test.skipIf(process.platform === "win32")("nothing is written into a file that was replaced", () => {
-  const path = join(freshStart(), "ombrisk.db");
-  createTask({ title: "Kept" });
-  db().copyTo(`${path}.copy`);
-  renameSync(`${path}.copy`, path);
-  expect(() => createTask({ title: "Lost" })).toThrow("Start Tavrenly again");
+describe.skipIf(process.platform === "win32")("while the planner runs", () => {
+  const titles = () => listTasks().map(({ title }) => title);
+
+  test.each([
+    ["takes the place of", renameSync],
+    ["is written over", copyFileSync],
+  ])("a file that %s the plan's stays whole, and is the plan after a new start", (_, put) => {
+    const other = freshStart();
+    for (let n = 1; n <= 50; n++) createTask({ title: "Other" });
+    const folder = freshStart();
+    const path = join(folder, "ombrisk.db");
+    createTask({ title: "Before" });
+    renameSync(join(other, "ombrisk.db"), `${path}.new`);
+    put(`${path}.new`, path);
+    for (const use of [titles, () => createTask({ title: "Lost" }), titles]) {
+      expect(use).toThrow("The file of your plan was replaced while Tavrenly ran.");
+    }
+    freshStart({ folder });
+    expect(titles()).toEqual(Array(50).fill("Other"));
+    expect(db().all("PRAGMA integrity_check")).toEqual([{ integrity_check: "ok" }]);
+  });
+
+  test("the plan goes on once its file is back", () => {
+    const path = join(freshStart(), "ombrisk.db");
+    createTask({ title: "Before" });
+    renameSync(path, `${path}.away`);
+    expect(() => createTask({ title: "Lost" })).toThrow(`The file of your plan, ${path}, is gone.`);
+    renameSync(`${path}.away`, path);
+    createTask({ title: "After" });
+    expect(titles()).toEqual(["Before", "After"]);
+  });
 });
 
 test("soon after a change or a start the database's file holds all, and the log beside it nothing", () => {

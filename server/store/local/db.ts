@@ -23,6 +23,7 @@ const held = processWide("local-db", () => {
 /** This process's one connection to the local plan. The first call opens the file and brings it up to date. */
 export function db(): Connection {
   held.connection ??= open(localDbPath());
+  if (!held.connection.inTransaction) held.connection.checkFile();
   return held.connection;
 }
 

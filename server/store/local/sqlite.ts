@@ -1,4 +1,5 @@
-import { closeSync, fsync, fsyncSync, openSync, rmSync, statSync } from "node:fs";
+import { randomInt } from "node:crypto";
+import { closeSync, fsync, fsyncSync, openSync, rmSync, statSync, truncateSync } from "node:fs";
 import { dirname, join } from "node:path";
 import Driver from "better-sqlite3";
 import { replaceFile } from "../../device/protected-files.ts";
@@ -9,17 +10,26 @@ export type Value = string | number | boolean | null;
 export const isBusy = (failure: unknown) =>
   failure instanceof Error && "code" in failure && /^SQLITE_(BUSY|LOCKED)/.test(String(failure.code));
 
-const REPLACED =
-  "The file of your plan was moved or replaced while Tavrenly ran. Start Tavrenly again to go on with the one that is there.";
+const isDamaged = (failure: unknown) =>
+  failure instanceof Error && "code" in failure && /^SQLITE_(CORRUPT|NOTADB)/.test(String(failure.code));
 
-const fileAt = (path: string) => statSync(path, { throwIfNoEntry: false })?.ino;
+const REPLACED =
+  "The file of your plan was replaced while Tavrenly ran. Quit Tavrenly, then start it again to go on with the plan that is there now.";
+
+const fileAt = (path: string) => statSync(path, { bigint: true, throwIfNoEntry: false });
+
+/** A number that the file gets each time its log is emptied. It tells the file from what others put there, copies too. */
+const markOf = (driver: Driver.Database) => driver.pragma("application_id", { simple: true });
 
 /** One open SQLite file. Each statement is prepared at its first use and kept as long as the connection. */
 export class Connection {
   readonly path: string;
   readonly #driver: Driver.Database;
-  readonly #file: number | undefined;
   readonly #statements = new Map<string, Driver.Statement<unknown[], unknown>>();
+  /** How the file looked from outside when it was last known to be this one. */
+  #file: ReturnType<typeof fileAt>;
+  /** Whether something was written since the log was emptied. */
+  #hasNews = false;
   #log: number | null = null;
   #flushing: NodeJS.Timeout | null = null;
   #merging: NodeJS.Timeout | null = null;
@@ -39,10 +49,9 @@ export class Connection {
   }
 
   run(sql: string, ...values: Value[]): { changes: number; lastInsertRowid: number } {
-    // What is written into a file that a person or a sync program has replaced would be gone with the process.
-    if (!this.inTransaction && fileAt(this.path) !== this.#file) throw new Error(REPLACED);
     const { changes, lastInsertRowid } = this.#prepared(sql).run(...values.map(bound));
     if (!this.inTransaction) {
+      this.#hasNews = true;
       this.#flushSoon();
       this.mergeLater();
     }
@@ -120,9 +129,50 @@ export class Connection {
 
   close(): void {
     for (const timer of [this.#flushing, this.#merging]) if (timer) clearTimeout(timer);
+    try {
+      if (this.#hasNews && this.#driver.open) this.#merge();
+    } catch {
+      // The next start reads the log.
+    }
     if (this.#log !== null) closeSync(this.#log);
     this.#log = null;
     this.#driver.close();
+  }
+
+  /**
+   * Fails once a person or a program that syncs the folder has put another file in this one's place, or has written over
+   * it. SQLite would go on with the one that is gone, or mix both.
+   */
+  checkFile(): void {
+    if (this.#driver.open) {
+      const now = fileAt(this.path);
+      if (!now) {
+        throw new Error(`The file of your plan, ${this.path}, is gone. Tavrenly goes on once it is back.`);
+      }
+      if (now.ino === this.#file?.ino && !this.#isOverwritten(now)) return;
+      this.close();
+    }
+    throw new Error(REPLACED);
+  }
+
+  #isOverwritten(now = fileAt(this.path)): boolean {
+    const { ino, size, mtimeNs } = this.#file ?? {};
+    if (now?.ino !== ino || (now?.size === size && now?.mtimeNs === mtimeNs)) return false;
+    // Whoever empties the log changes the file too. This connection knows its mark by heart, a new one reads it.
+    const reader = new Driver(this.path, { readonly: true, timeout: 0 });
+    const isOther = () => markOf(reader) !== markOf(this.#driver);
+    try {
+      // Another server may be giving it a new one.
+      if (isOther() && isOther()) return true;
+    } catch (failure) {
+      // The log's index doesn't fit another file.
+      if (isDamaged(failure)) return true;
+      throw failure;
+    } finally {
+      reader.close();
+    }
+    this.#file = now;
+    return false;
   }
 
   /**
@@ -132,14 +182,28 @@ export class Connection {
   mergeLater(): void {
     this.#merging ??= setTimeout(() => {
       try {
-        const { busy } = this.one<{ busy: number }>("PRAGMA wal_checkpoint(TRUNCATE)")!;
         // Another program still reads the log.
-        if (busy) this.mergeLater();
-      } catch {
+        if (!this.#merge()) this.mergeLater();
+      } catch (failure) {
         // The log stays valid, and the next write tries again.
+        if (isBusy(failure)) this.mergeLater();
       }
     }, 1000).unref();
     this.#merging.refresh();
+  }
+
+  /** Answers whether the log is empty now. */
+  #merge(): boolean {
+    if (this.#isOverwritten()) {
+      // SQLite would write what is left in it over the other plan, now or at the next start.
+      truncateSync(`${this.path}-wal`);
+      this.#driver.close();
+      return true;
+    }
+    const isMarked = !this.#hasNews && markOf(this.#driver) !== 0;
+    if (!isMarked) this.exec(`PRAGMA application_id = ${randomInt(1, 2 ** 31)}`);
+    this.#hasNews = false;
+    return this.one<{ busy: number }>("PRAGMA wal_checkpoint(TRUNCATE)")!.busy === 0;
   }
 
   #prepared(sql: string): Driver.Statement<unknown[], unknown> {
