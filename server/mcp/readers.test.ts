@@ -46,6 +46,16 @@ test("dates are read as figures and as words", () => {
   ];
   for (const [text, date] of cases) expect([text, told(() => readDate(text, NOW))]).toEqual([text, date]);
   expect(readDate("friday 14:00", NOW, "drop")).toBe("2026-03-06");
+  const onSunday = ["9:00", "at 5pm", "noon", "tonight at 7", "this evening at 7", "friday 14:00", "06.03"];
+  expect(onSunday.map((text) => told(() => readDate(text, NOW, "optional", "2026-03-08T10:00")))).toEqual([
+    "2026-03-08T09:00",
+    "2026-03-08T17:00",
+    "2026-03-08T12:00",
+    "2026-03-05T19:00",
+    "2026-03-05T19:00",
+    "2026-03-06T14:00",
+    expect.stringContaining("✗ Couldn't read"),
+  ]);
   expect(told(() => readDate("2026-05-04", NOW, "required"))).toBe(
     '✗ "2026-05-04" needs a time, such as "2026-09-26T14:00" or "friday 14:00".',
   );

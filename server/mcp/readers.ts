@@ -25,13 +25,17 @@ const LONGEST_DATE = 100;
 /** May stand beside a date without making it another, like the weekday that our own answers add in brackets. */
 const BESIDE_DATE = /\b(?:around|at|by|due|from|on|since|the|until)\b|\(.*\)|[\s,.]/gi;
 
-/** A date, or a date-time where a time is given. `required` insists on the time, `drop` leaves it out. */
+/**
+ * A date, or a date-time where a time is given. `required` insists on the time, `drop` leaves it out. A time alone is on
+ * the day given, or else when it comes next.
+ */
 export function readDate(
   text: string,
   now: Date,
   time: "optional" | "required" | "drop" = "optional",
+  day: string | null = null,
 ): string {
-  const read = readExactDate(text.trim()) ?? readWords(text.trim(), now);
+  const read = readExactDate(text.trim()) ?? readWords(text.trim(), now, day);
   if (!read) {
     refuse(
       `Couldn't read the date "${text}". Use YYYY-MM-DD, YYYY-MM-DDTHH:mm or words like "tomorrow 9:00".`,
@@ -51,12 +55,15 @@ function readExactDate(text: string): string | null {
   return hours && minutes ? `${date}T${realTime(hours, minutes)}` : date;
 }
 
-function readWords(written: string, now: Date): string | null {
+function readWords(written: string, now: Date, day: string | null): string | null {
   // People mean the afternoon by 3:30, agents don't.
   const text = written.replace(/(?<![\d:])(?=\d:\d\d)/g, "0");
   const [found] = text.length > LONGEST_DATE ? [] : datesIn(text, now, true);
   // "Freitag 10:00" is no 10:00 today, and "first monday of may" not the coming one.
   if (!found || text.replace(found.text, "").replace(BESIDE_DATE, "")) return null;
+  // "This evening at 7" is today.
+  const isTimeAlone = found.hasHour && !found.hasDay && !/\bthis\b/i.test(text);
+  if (isTimeAlone && day) return readWords(`${dateOnly(day)} ${text}`, now, null);
   return dateOf(found, found.hasHour ? found : undefined, now);
 }
 
@@ -65,9 +72,8 @@ function realTime(hours: string, minutes: string): string {
   return `${hours.padStart(2, "0")}:${minutes}`;
 }
 
-/** A time alone is on the day that the task was planned for. */
-export function plannedParts(text: string, now: Date, before: string | null = null) {
-  const planned = readMoment(before, text, now, "optional");
+export function plannedParts(text: string, now: Date, day?: string | null) {
+  const planned = readDate(text, now, "optional", day);
   return { plannedDate: dateOnly(planned), plannedTime: timeOf(planned) };
 }
 
@@ -75,17 +81,11 @@ export function plannedParts(text: string, now: Date, before: string | null = nu
 export const readDay = (text: string | null | undefined, now: Date) =>
   clearable(text, (given) => readDate(given, now, "drop"));
 
-/** Reads a date as `readDate` does, and a time alone on the day given, if there is one. */
-export function readMoment(
-  day: string | null,
-  text: string,
-  now: Date,
-  need: "optional" | "required" = "required",
-): string {
-  if (!day) return readDate(text, now, need);
+/** A date-time. A time alone, in figures as short as "17" too, is on the day given. */
+export function readMoment(day: string, text: string, now: Date): string {
   const [, hours, minutes] = TIME.exec(text.trim()) ?? [];
   const time = hours && minutes ? realTime(hours, minutes) : parseTime(text);
-  return time ? `${dateOnly(day)}T${time}` : readDate(text, now, need);
+  return time ? `${dateOnly(day)}T${time}` : readDate(text, now, "required", day);
 }
 
 export function readTime(field: string, text: string): string {

@@ -29,7 +29,7 @@ import {
   textsField,
 } from "../fields.ts";
 import { checkFolder, moveTarget, resolveProject, taskByKey, tasksByKeys } from "../lookups.ts";
-import { cleanLabels, clearable, findSubtasks, plannedParts, readMoment, shiftDate } from "../readers.ts";
+import { cleanLabels, clearable, findSubtasks, plannedParts, readDate, shiftDate } from "../readers.ts";
 import { refuse } from "../refusal.ts";
 import { defineTool } from "../registry.ts";
 import { countOf, dayText, joined, placeNames, taskLine, taskLines } from "../texts.ts";
@@ -187,7 +187,7 @@ function planning(
   return {
     status: change.status && STORED_STATUS[change.status],
     priority: change.priority && priorityNumber(change.priority),
-    dueDate: clearable(change.due, (text) => readMoment(ahead(dueDate), text, now, "optional")),
+    dueDate: clearable(change.due, (text) => readDate(text, now, "optional", ahead(dueDate))),
     ...(planned === null ? { plannedDate: null, plannedTime: null } : planned),
   };
 }
