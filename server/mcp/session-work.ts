@@ -4,9 +4,10 @@ import { projectServers } from "../device/bindings.ts";
 import { deviceConfig } from "../device/config.ts";
 import { removeImageFiles, storeImage } from "../device/images.ts";
 import { isRandomId } from "../device/random-id.ts";
+import { tokenOfSession } from "../device/tokens.ts";
 import { AGENT_LABEL, agentOf, MCP_NAME, OLD_MCP_NAME } from "../domain/agents.ts";
 import { mcpProblemsOf, mcpProblemsText, STARTED_OUTSIDE } from "../domain/attention.ts";
-import type { Agent, Session, StoredImage, Task } from "../domain/types.ts";
+import type { Agent, Session, SessionAsk, StoredImage, Task } from "../domain/types.ts";
 import { MODE } from "../process/mode.ts";
 import { activeSession } from "../sessions/lifecycle.ts";
 import { plannedFolder } from "../sessions/place.ts";
@@ -49,6 +50,10 @@ export const goneText = (key: string, sessionId: string) =>
 export const workSession = async (task: Task, sessionId?: string): Promise<Session | null> =>
   (await ownSession(task, sessionId)) ?? activeSession(task.id, sessionId);
 
+/** Whether the session's own agent calls. The user's agents may also speak for one that the planner started. */
+export const isOwnAgent = ({ id, deviceId }: Session): boolean =>
+  sessionCaller() !== null || (runsHere(deviceId) && !tokenOfSession(id));
+
 /** The same for a hand-back: a session that has finished may report again. */
 export async function sessionToFinish(task: Task, sessionId?: string): Promise<Session | null> {
   const session = await workSession(task, sessionId);
@@ -81,6 +86,9 @@ export async function startOutsideSession(task: Task, agent?: Agent): Promise<Se
   await store.addSessionEvent(session.id, "started", STARTED_OUTSIDE);
   return session;
 }
+
+/** What the user answered, for an agent to read. */
+export const answerText = ({ text, answer }: SessionAsk) => `Asked: ${text}\nThe user answered: ${answer}`;
 
 type GivenImage = { path: string; caption?: string };
 

@@ -26,6 +26,9 @@ const askWaiters = processWide("ask-waiters", () => new Map<string, () => void>(
 /** How many permissions of each session are held at the moment. */
 const held = processWide("held-permissions", () => new Map<string, number>());
 
+/** Whether its agent has had the answer, for each ask since this server started. */
+const heard = processWide("heard-answers", () => new Map<string, boolean>());
+
 /** Sessions whose agents ended their turn and haven't been heard since, and when that was. */
 const resting = processWide("resting-agents", () => new Map<string, number>());
 
@@ -87,12 +90,17 @@ export async function withdrawAsks(sessionId: string, only?: SessionAsk["kind"])
   for (const { id, kind } of asks) if (!only || kind === only) await withdrawAsk(id);
 }
 
+/** From here on the user can't answer the session's questions. The calls that wait for them hear so a little later. */
+async function endQuestions(sessionId: string): Promise<SessionAsk[]> {
+  const questions = await store.listAsks({ sessionIds: [sessionId], status: ["pending"], kind: "question" });
+  for (const { id } of questions) await store.settleAsk(id, "withdrawn");
+  return questions;
+}
+
 /** Ends the questions of an agent that goes on, though nobody needs its work any more, and tells why. */
 export async function dropQuestions(sessionId: string, why: string): Promise<void> {
   const attention = attentionOf(await store.sessionEvents(sessionId));
-  const asks = await store.listAsks({ sessionIds: [sessionId], status: ["pending"] });
-  const questions = asks.filter(({ kind }) => kind === "question");
-  for (const { id } of questions) await store.settleAsk(id, "withdrawn");
+  const questions = await endQuestions(sessionId);
   // Before the agent hears of it: what that does then is told after this.
   if (attention?.kind === "question") await logBeforeOpen(sessionId, "answered", why);
   for (const { id } of questions) wakeAsk(id);
@@ -130,6 +138,7 @@ async function open(session: Session, ...[kind, text, tool, life]: AskParts): Pr
     remoteOk: remoteAnswers,
     expiresAt: new Date(Date.now() + life).toISOString(),
   });
+  heard.set(ask.id, false);
   await store.addSessionEvent(session.id, kind, text);
   return ask;
 }
@@ -199,9 +208,11 @@ export async function holdPermission(
 
 export const holdsPermission = (sessionId: string): boolean => held.has(sessionId);
 
-/** Puts the user's answer into the session's log. */
-export const logAnswer = (session: Session, kind: SessionAsk["kind"], answer: string): Promise<void> =>
-  logBeforeOpen(session.id, "working", answeredText(session, kind, answer));
+/** Puts the answer that the session's agent now gets into its log. */
+export async function logAnswer(session: Session, { id, kind }: SessionAsk, answer: string): Promise<void> {
+  await logBeforeOpen(session.id, "working", answeredText(session, kind, answer));
+  heard.set(id, true);
+}
 
 /** After what it tells comes again what else the session's agent still waits for: that would drop out of sight. */
 async function logBeforeOpen(sessionId: string, kind: EventKind, text: string): Promise<void> {
@@ -213,36 +224,36 @@ async function logBeforeOpen(sessionId: string, kind: EventKind, text: string): 
   );
 }
 
-/** Whether the session's agent has had the answer since it last put the question: its log says so. */
-export function hasRead(
-  session: Session,
-  { text, answer }: SessionAsk,
-  events: readonly SessionEvent[],
-): boolean {
-  const asked = events.findLastIndex((event) => event.kind === "question" && event.text === text);
-  const given = answeredText(session, "question", answer ?? "");
-  return events.slice(asked + 1).some((event) => event.text === given);
+/** Whether the session's agent has had the answer. Of what it asked an earlier server, only the session's log tells. */
+export function hasHeard(session: Session, ask: SessionAsk, events: readonly SessionEvent[]): boolean {
+  const known = heard.get(ask.id);
+  if (known !== undefined) return known;
+  const asked = events.findLastIndex(({ kind, text }) => kind === "question" && text === ask.text);
+  const given = answeredText(session, "question", ask.answer ?? "");
+  return events.slice(asked + 1).some(({ text }) => text === given);
 }
 
-/** The session's questions with answers that its agent hasn't fetched. It gets them now. */
+/** The session's questions, oldest first, whose answers its agent hasn't had. It gets them now. */
 export const takeAnswers = (session: Session): Promise<SessionAsk[]> =>
   inTurn("asks", session.id, async () => {
-    const events = await store.sessionEvents(session.id);
-    const asks = await store.listAsks({ sessionIds: [session.id] });
-    // The user has reviewed the work since an earlier hand-back.
-    const handedBack = events.findLastIndex(({ kind }) => kind === "finished");
-    const asked = events.slice(handedBack + 1).filter(({ kind }) => kind === "question");
-    const unread: SessionAsk[] = [];
-    for (const question of new Set(asked.map(({ text }) => text))) {
-      // The newest of those that were put in the same words.
-      const ask = asks.find(({ kind, text }) => kind === "question" && text === question);
-      const answer = acceptedAnswer(ask ?? null);
-      if (!ask || answer === null || hasRead(session, ask, events) || !(await askedHere(ask))) continue;
-      await logAnswer(session, "question", answer);
-      unread.push(ask);
-    }
-    return unread;
+    const [asks, events] = await Promise.all([
+      store.listAsks({ sessionIds: [session.id], kind: "question" }),
+      store.sessionEvents(session.id),
+    ]);
+    // What was asked again in the same words has another answer since.
+    const newest = asks.filter((ask, at) => asks.findIndex(({ text }) => text === ask.text) === at);
+    const unheard = newest.filter((ask) => acceptedAnswer(ask) !== null && !hasHeard(session, ask, events));
+    for (const ask of unheard.reverse()) await logAnswer(session, ask, ask.answer!);
+    return unheard;
   });
+
+/** The same for an agent that stops now. Without any, its questions end: nobody would hear an answer from here on. */
+export async function takeLastAnswers(session: Session): Promise<SessionAsk[]> {
+  const answers = await takeAnswers(session);
+  if (answers.length > 0) return answers;
+  await endQuestions(session.id);
+  return takeAnswers(session);
+}
 
 /** What a session's log says once the user has answered. */
 function answeredText({ agent }: Session, kind: SessionAsk["kind"], answer: string): string {

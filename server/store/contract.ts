@@ -83,7 +83,7 @@ export type SessionInput = Pick<Session, "taskId" | "agent"> &
 
 export type AskInput = Pick<SessionAsk, "sessionId" | "kind" | "text" | "expiresAt"> &
   Given<Pick<SessionAsk, "deviceId" | "tool" | "remoteOk">>;
-export type AskFilter = { sessionIds?: string[]; status?: readonly AskStatus[] };
+export type AskFilter = { sessionIds?: string[]; status?: readonly AskStatus[]; kind?: SessionAsk["kind"] };
 
 export type ReportInput = Pick<SessionReport, "sessionId" | "taskId" | "summary"> &
   Given<

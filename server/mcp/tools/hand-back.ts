@@ -1,11 +1,12 @@
 import { z } from "zod";
 import { removeImageFiles } from "../../device/images.ts";
-import { cutOffSessions, tokenOfSession } from "../../device/tokens.ts";
+import { cutOffSessions } from "../../device/tokens.ts";
 import { isOpenTask } from "../../domain/counts.ts";
+import { isLiveSession } from "../../domain/sessions.ts";
 import { oneLine, plainText, sameText } from "../../domain/text.ts";
 import type { Criterion, Session, Task } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
-import { takeAnswers } from "../../sessions/asks.ts";
+import { takeLastAnswers } from "../../sessions/asks.ts";
 import * as lifecycle from "../../sessions/lifecycle.ts";
 import { store } from "../../store/facade.ts";
 import { sessionCaller } from "../caller.ts";
@@ -14,7 +15,14 @@ import { refuse } from "../refusal.ts";
 import { defineTool } from "../registry.ts";
 import { numbered, reportCounts } from "../report-texts.ts";
 import { sessionLines } from "../session-texts.ts";
-import { sessionToFinish, startOutsideSession, storeImages, workTask } from "../session-work.ts";
+import {
+  answerText,
+  isOwnAgent,
+  sessionToFinish,
+  startOutsideSession,
+  storeImages,
+  workTask,
+} from "../session-work.ts";
 import { countOf } from "../texts.ts";
 
 const answerField = z.strictObject({
@@ -116,19 +124,9 @@ export const finishTask = defineTool({
     }
 
     const found = await sessionToFinish(task, input.session);
-    // Who ended the task wants no more work on it.
-    const unread = found && isOwn(found) && isOpenTask(task) ? await takeAnswers(found) : [];
-    if (unread.length > 0) {
-      refuse(
-        [
-          "The user has answered you meanwhile:",
-          ...unread.map(({ text, answer }) => `\nYou asked: ${text}\nThey answered: ${answer}`),
-          "\nTake that into account, then call finish_task again.",
-        ].join("\n"),
-      );
-    }
     const stored = storeImages(images, task, found);
     const session = await (async () => {
+      await refuseUnheard(task, found);
       const session = found ?? (await startOutsideSession(task));
       await lifecycle.finishTask(task.id, {
         sessionId: session.id,
@@ -173,8 +171,14 @@ export const finishTask = defineTool({
   },
 });
 
-/** Whether the session's own agent calls. The user's agents may hand in for one that the planner started. */
-const isOwn = ({ id }: Session) => sessionCaller() !== null || !tokenOfSession(id);
+/** An agent that went on without an answer gets it before it stops. Who has ended the work wants no more of it. */
+async function refuseUnheard(task: Task, session: Session | null): Promise<void> {
+  if (!session || !isOpenTask(task) || !isLiveSession(session) || !isOwnAgent(session)) return;
+  const answers = await takeLastAnswers(session);
+  if (answers.length === 0) return;
+  const heading = "The user has answered you meanwhile. Take that into account, then call finish_task again.";
+  refuse([heading, ...answers.map(answerText)].join("\n\n"));
+}
 
 const filled = (list: readonly string[] = []) => list.map((text) => text.trim()).filter(Boolean);
 

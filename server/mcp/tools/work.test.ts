@@ -132,25 +132,27 @@ test("an agent takes its task up, reports, shows pictures and hands it back, onc
   );
 });
 
-test("the next conversation of a session hears what its user had said in it", async () => {
-  const { owner, key, taskId, sessionId } = await atWork();
-  const session = (await store.getSession(sessionId))!;
-  const ask = await openAsk(session, "question", "Which\ncolour?", null, 60_000);
-  await store.answerAsk(ask!.id, "Green, please");
-  for (const [hour, changes] of Object.entries({ 11: "Make it bigger", 12: "Round it" })) {
-    await owner.call("finish_task", { task: key, session: sessionId, summary: "Drawn" });
-    const { id } = (await store.latestReport(taskId))!;
-    await store.setReportChanges(id, changes, `2026-03-05T${hour}:00:00`);
-    await store.updateSession(sessionId, { status: "running" });
+test("whoever takes a task up hears what its user has said about it, once", async () => {
+  const { agent, key, taskId, sessionId } = await atWork();
+  const before = await store.createSession({ taskId, agent: "codex" });
+  for (const [at, id] of [before.id, sessionId].entries()) {
+    const ask = await openAsk((await store.getSession(id))!, "question", `Colour ${at}?`, null, 60_000);
+    await store.answerAsk(ask!.id, "Green,\nplease");
   }
-  const told = await owner.call("start_task", { task: key, session: sessionId });
+  for (const [hour, changes] of Object.entries({ 11: "Make it bigger", 12: "Round it" })) {
+    const id = await store.createReport({ sessionId: before.id, taskId, summary: "Drawn" });
+    await store.setReportChanges(id, changes, `2026-03-05T${hour}:00:00`);
+  }
+  const told = await agent.call("start_task", { task: key });
   expect(told).toContain("asked for changes (2026-03-05 12:00:00):\nRound it\n");
-  expect(told).toContain(`
-What the user said earlier in this session, oldest first:
-- Asked "Which colour?", they answered: Green, please
-- Of an earlier hand-back they wrote: Make it bigger
-
-${key}`);
+  const said = told.slice(told.indexOf("What the user said"), told.indexOf(`\n\n${key} ·`)).split("\n\n");
+  expect(said.sort()).toEqual([
+    "Asked: Colour 0?\nThe user answered: Green,\nplease",
+    "Asked: Colour 1?\nThe user answered: Green,\nplease",
+    "Of an earlier hand-back the user wrote: Make it bigger",
+    "What the user said about this task before, oldest first:",
+  ]);
+  expect(await agent.call("finish_task", { task: key, summary: "Painted" })).toContain("Recorded");
 });
 
 test("an agent speaks for its own task alone, and never for the user's", async () => {
@@ -378,25 +380,30 @@ test("a question waits for its answer", async () => {
 test("an agent that went on without an answer gets it as it hands its task back, once", async () => {
   const { owner, agent, key, taskId, sessionId } = await atWork();
   const session = (await store.getSession(sessionId))!;
-  const answered = async (question: string, answer: string) => {
-    const { id } = (await openAsk(session, "question", question, null, 60_000))!;
-    await passOnAnswer(session, await store.answerAsk(id, answer));
-  };
-  await answered("Blue?", "Yes");
+  const ask = async (question: string) => (await openAsk(session, "question", question, null, 60_000))!;
+  const answer = async (id: string) => passOnAnswer(session, await store.answerAsk(id, "Yes"));
+  const asks = [await ask("Blue?"), await ask("Big?")];
+  for (const { id } of asks) await answer(id);
   expect(await agent.call("ask_user", { task: key, question: "Blue?" })).toContain("Yes");
-  await answered("Big?", "Yes");
-  await answered("Round?", "No,\nsquare");
-  const handBack = { task: key, summary: "All of it", outcome: "blocked", questions: ["Big?"] };
-  const both = await Promise.all([1, 2].map(() => agent.call("finish_task", handBack)));
-  expect(both.sort()).toEqual([
-    expect.stringContaining("Recorded your report"),
-    "✗ The user has answered you meanwhile:\n\nYou asked: Big?\nThey answered: Yes\n\nYou asked: Round?\nThey answered: No,\nsquare\n\nTake that into account, then call finish_task again.",
-  ]);
+  const heard = (question: string) =>
+    `✗ The user has answered you meanwhile. Take that into account, then call finish_task again.\n\nAsked: ${question}\nThe user answered: Yes`;
+  const handBack = { task: key, summary: "All of it" };
+  expect(await agent.call("finish_task", handBack)).toBe(heard("Big?"));
+
+  // The user answers at the very moment.
+  await ask("Round?");
+  const { settleAsk } = store;
+  vi.spyOn(store, "settleAsk").mockImplementationOnce(async (id, status) => {
+    await answer(id);
+    await settleAsk(id, status);
+  });
+  expect(await agent.call("finish_task", handBack)).toBe(heard("Round?"));
+  expect(await agent.call("finish_task", handBack)).toContain("Recorded your report");
 
   // It goes on later, and another agent hands the task back before it.
   await store.updateSession(sessionId, { status: "running" });
   const again = await connectAgent({ token: issueSessionToken(sessionId, taskId) });
-  await answered("Now?", "Yes");
+  await answer((await ask("Now?")).id);
   for (const caller of [owner, again]) {
     expect(await caller.call("finish_task", handBack)).toContain("Recorded your report");
   }

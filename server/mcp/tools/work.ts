@@ -11,11 +11,12 @@ import type { EventKind, Session, SessionReport, Task } from "../../domain/types
 import { MODE } from "../../process/mode.ts";
 import {
   acceptedAnswer,
-  hasRead,
+  hasHeard,
   logAnswer,
   openAsk,
   QUESTION_CALL_MS,
   QUESTION_OPEN_MS,
+  takeAnswers,
   waitForAnswer,
 } from "../../sessions/asks.ts";
 import { store, together } from "../../store/facade.ts";
@@ -25,7 +26,9 @@ import { refuse } from "../refusal.ts";
 import { defineTool } from "../registry.ts";
 import { imageText } from "../report-texts.ts";
 import {
+  answerText,
   goneText,
+  isOwnAgent,
   noteEnvironment,
   startOutsideSession,
   storeImages,
@@ -33,7 +36,7 @@ import {
   workTask,
 } from "../session-work.ts";
 import { taskText } from "../task-text.ts";
-import { block, stampText } from "../texts.ts";
+import { stampText } from "../texts.ts";
 
 /* What an agent calls while it works on its task. */
 
@@ -75,9 +78,15 @@ export const startTask = defineTool({
       ["addSessionEvent", session.id, "picked_up", `${AGENT_LABEL[session.agent]} read the task over MCP`],
       ...(task.status === "progress" ? [] : [["updateTask", task.id, { status: "progress" }] as const]),
     );
+    // It reads them here.
+    if (isOwnAgent(session)) await takeAnswers(session);
     const [current, report] = await Promise.all([store.getTask(task.id), store.latestReport(task.id)]);
-    const told = [...reply(report), ...(await saidBefore(session, report))];
-    return [...told, await taskText(current ?? task), ...rules(task, session)].join("\n");
+    return [
+      ...reply(report),
+      ...(await saidBefore(task, report)),
+      await taskText(current ?? task),
+      ...rules(task, session),
+    ].join("\n");
   },
 });
 
@@ -96,27 +105,33 @@ function reply(report: SessionReport | null): string[] {
   ];
 }
 
-/** What else the user said in this session: the agent that goes on with it may be in a new conversation. */
-async function saidBefore({ id: sessionId }: Session, latest: SessionReport | null): Promise<string[]> {
+/** More than the longest question with the longest answer. Agents drop what is much longer. */
+const MOST_SAID = 30_000;
+
+/** What else the user has said to agents at work on the task: in a new conversation nothing of it is known. */
+async function saidBefore({ id }: Task, latest: SessionReport | null): Promise<string[]> {
+  const sessions = await store.listSessions({ taskId: id });
   const [asks, reports] = await Promise.all([
-    store.listAsks({ sessionIds: [sessionId], status: ["answered"] }),
-    store.reportsForSessions([sessionId]),
+    store.listAsks({ sessionIds: sessions.map(({ id }) => id), status: ["answered"], kind: "question" }),
+    store.reportsForTasks([id], 20),
   ]);
-  const said: { at: number; text: string }[] = [];
-  for (const ask of asks) {
-    const answer = ask.kind === "question" && acceptedAnswer(ask);
-    if (!answer) continue;
-    const text = `Asked "${oneLine(ask.text, 300)}", they answered: ${oneLine(answer, 500)}`;
-    said.push({ at: Date.parse(ask.answeredAt ?? ask.askedAt), text });
+  const answers = asks
+    .filter((ask) => acceptedAnswer(ask) !== null)
+    .map((ask) => ({ at: Date.parse(ask.answeredAt ?? ask.askedAt), text: answerText(ask) }));
+  const replies = (reports.get(id) ?? [])
+    .filter((report) => report.changes && report.id !== latest?.id)
+    .map(({ changes, changesAt }) => ({
+      at: momentOf(changesAt ?? ""),
+      text: `Of an earlier hand-back the user wrote: ${changes}`,
+    }));
+  const told: string[] = [];
+  let room = MOST_SAID;
+  for (const { text } of [...answers, ...replies].sort((one, other) => other.at - one.at)) {
+    room -= text.length;
+    if (room >= 0) told.unshift(text);
   }
-  for (const { id, changes, changesAt } of reports.get(sessionId) ?? []) {
-    if (!changes || id === latest?.id) continue;
-    const text = `Of an earlier hand-back they wrote: ${oneLine(changes, 500)}`;
-    said.push({ at: momentOf(changesAt ?? ""), text });
-  }
-  if (said.length === 0) return [];
-  const lines = said.sort((one, other) => one.at - other.at).map(({ text }) => text);
-  return [block("What the user said earlier in this session, oldest first", lines), ""];
+  if (told.length === 0) return [];
+  return [["What the user said about this task before, oldest first:", ...told].join("\n\n"), ""];
 }
 
 function rules({ key, doneWhen }: Task, { id }: Session): string[] {
@@ -270,7 +285,7 @@ export const askUser = defineTool({
     const ask =
       askId === undefined ? await openQuestion(session, question) : await ownQuestion(session, askId);
     const answered = async (answer: string) => {
-      await logAnswer(session, "question", answer);
+      await logAnswer(session, ask, answer);
       return `The user answered:\n${answer}`;
     };
     const known = acceptedAnswer(ask);
@@ -331,7 +346,7 @@ async function standingQuestion(session: Session, text: string) {
   }
   if (acceptedAnswer(ask) === null) return null;
   // Who has the answer and asks the same again wants another.
-  return hasRead(session, ask, events) ? null : ask;
+  return hasHeard(session, ask, events) ? null : ask;
 }
 
 async function ownQuestion(session: Session, askId: string) {

@@ -123,12 +123,13 @@ export const getAsk: StoreFacade["getAsk"] = async (askId) => {
   return row && askIn(row);
 };
 
-export const listAsks: StoreFacade["listAsks"] = async ({ sessionIds, status } = {}) => {
+export const listAsks: StoreFacade["listAsks"] = async ({ sessionIds, status, kind } = {}) => {
   const cloud = await cloudClient();
   const read = (ids?: string[]) => {
     let asks = cloud.from("session_asks").select(ASK);
     if (ids) asks = asks.in("session_id", ids);
     if (status) asks = asks.in("status", status);
+    if (kind) asks = asks.eq("kind", kind);
     return rowsOf(asks.order("asked_at", { ascending: false }).limit(MOST_ASKS));
   };
   return (await (sessionIds ? inChunks(sessionIds, read) : read())).map(askIn);

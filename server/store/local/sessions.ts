@@ -114,8 +114,9 @@ export function getAsk(askId: string): SessionAsk | null {
   return readAsks("WHERE id = ?", askId)[0] ?? null;
 }
 
-export function listAsks({ sessionIds, status }: AskFilter = {}): SessionAsk[] {
-  const lists = Object.entries({ session_id: sessionIds, status }).filter(([, list]) => list !== undefined);
+export function listAsks({ sessionIds, status, kind }: AskFilter = {}): SessionAsk[] {
+  const wanted = { session_id: sessionIds, status, kind: kind && [kind] };
+  const lists = Object.entries(wanted).filter(([, list]) => list !== undefined);
   const conditions = lists.map(([column]) => `AND ${column} ${IN_LIST}`).join(" ");
   return readAsks(
     `WHERE true ${conditions} ORDER BY asked_at DESC LIMIT 200`,

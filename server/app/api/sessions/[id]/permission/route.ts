@@ -50,7 +50,7 @@ export async function POST(request: Request, { params }: { params: Promise<{ id:
     await store.settleAsk(ask.id, request.signal.aborted ? "withdrawn" : "expired").catch(() => {});
     return nothing();
   }
-  await logAnswer(session, "permission", answer);
+  await logAnswer(session, ask, answer);
   return decide(
     answer === "allow"
       ? { behavior: "allow" }
