@@ -26,9 +26,6 @@ const askWaiters = processWide("ask-waiters", () => new Map<string, () => void>(
 /** How many permissions of each session are held at the moment. */
 const held = processWide("held-permissions", () => new Map<string, number>());
 
-/** Whether its agent has had the answer, for each ask since this server started. */
-const heard = processWide("heard-answers", () => new Map<string, boolean>());
-
 /** Sessions whose agents ended their turn and haven't been heard since, and when that was. */
 const resting = processWide("resting-agents", () => new Map<string, number>());
 
@@ -138,7 +135,6 @@ async function open(session: Session, ...[kind, text, tool, life]: AskParts): Pr
     remoteOk: remoteAnswers,
     expiresAt: new Date(Date.now() + life).toISOString(),
   });
-  heard.set(ask.id, false);
   await store.addSessionEvent(session.id, kind, text);
   return ask;
 }
@@ -209,10 +205,8 @@ export async function holdPermission(
 export const holdsPermission = (sessionId: string): boolean => held.has(sessionId);
 
 /** Puts the answer that the session's agent now gets into its log. */
-export async function logAnswer(session: Session, { id, kind }: SessionAsk, answer: string): Promise<void> {
-  await logBeforeOpen(session.id, "working", answeredText(session, kind, answer));
-  heard.set(id, true);
-}
+export const logAnswer = (session: Session, ask: SessionAsk, answer: string): Promise<void> =>
+  logBeforeOpen(session.id, "working", answeredText(session, ask, answer));
 
 /** After what it tells comes again what else the session's agent still waits for: that would drop out of sight. */
 async function logBeforeOpen(sessionId: string, kind: EventKind, text: string): Promise<void> {
@@ -224,12 +218,10 @@ async function logBeforeOpen(sessionId: string, kind: EventKind, text: string): 
   );
 }
 
-/** Whether the session's agent has had the answer. Of what it asked an earlier server, only the session's log tells. */
+/** Whether the session's agent has had the answer since it last put the question: its log says so. */
 export function hasHeard(session: Session, ask: SessionAsk, events: readonly SessionEvent[]): boolean {
-  const known = heard.get(ask.id);
-  if (known !== undefined) return known;
   const asked = events.findLastIndex(({ kind, text }) => kind === "question" && text === ask.text);
-  const given = answeredText(session, "question", ask.answer ?? "");
+  const given = answeredText(session, ask, ask.answer ?? "");
   return events.slice(asked + 1).some(({ text }) => text === given);
 }
 
@@ -255,9 +247,10 @@ export async function takeLastAnswers(session: Session): Promise<SessionAsk[]> {
   return takeAnswers(session);
 }
 
-/** What a session's log says once the user has answered. */
-function answeredText({ agent }: Session, kind: SessionAsk["kind"], answer: string): string {
-  if (kind === "question") return `You answered ${AGENT_LABEL[agent]}: ${oneLine(answer, 300)}`;
+/** What a session's log says once the user has answered. Two questions may have one answer. */
+function answeredText({ agent }: Session, { kind, text }: SessionAsk, answer: string): string {
+  const said = `${oneLine(answer, 300)} (${oneLine(text, 100)})`;
+  if (kind === "question") return `You answered ${AGENT_LABEL[agent]}: ${said}`;
   return answer === "allow" ? `You allowed ${AGENT_LABEL[agent]} to go on` : "You refused it";
 }
 
