@@ -115,6 +115,7 @@ onBothStores((_plan, inAccount) => {
       const { id, sessionId } = await ask(-1);
       await expect(store.answerAsk(id, "late")).rejects.toThrow(refusal);
       expect(await store.listAsks({ sessionIds: [sessionId], status: ["pending"] })).toHaveLength(1);
+      expect(await store.listAsks({ sessionIds: [sessionId], kind: "question" })).toEqual([]);
       await store.settleAsk(id, "expired");
       expect(await store.getAsk(id)).toMatchObject({ status: "expired", answer: null, answeredVia: null });
       expect(await store.listAsks({ status: ["pending"] })).toEqual([]);
