@@ -262,6 +262,15 @@ export async function answersInput(page: Page) {
   });
 }
 
+/** Goes to an address, and acts on its page before that has come to life. */
+export async function beforeLoaded(page: Page, address: string, act: () => Promise<void>) {
+  const loaded = Promise.withResolvers<void>();
+  await page.route("**/*.js", (route) => loaded.promise.then(() => route.continue()));
+  await page.goto(address, { waitUntil: "commit" });
+  await act();
+  loaded.resolve();
+}
+
 /** Whether a tab that its user has touched asks before it closes. Then it stays. */
 export const asksToClose = (page: Page) =>
   new Promise<boolean>((answer) => {

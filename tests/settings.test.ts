@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
-import { type App, startApp } from "./app.ts";
+import { type App, beforeLoaded, startApp } from "./app.ts";
 
 let app: App;
 beforeAll(async () => {
@@ -38,7 +38,11 @@ test("starting over asks for a word, and its copy brings every task back with it
   expect(await told("list_tasks")).not.toContain("WRK-");
   expect(folders()).toEqual({ folders: {}, taskFolders: {} });
 
-  await press(page, "Put back");
+  // Nobody has seen the question by the time of the first Enter.
+  await beforeLoaded(page, "/settings/data", async () => {
+    await press(page, "Put back");
+    await page.keyboard.press("Enter");
+  });
   await question.getByText("5 areas").waitFor();
   await page.keyboard.press("Enter");
   await toast(page, "Copy put back");

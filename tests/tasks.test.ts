@@ -4,7 +4,7 @@ import { beforeAll, expect, test } from "vitest";
 import type { Task } from "../server/domain/types.ts";
 import type { TaskInput } from "../server/store/contract.ts";
 import { Connection } from "../server/store/local/sqlite.ts";
-import { type App, answersInput, asksToClose, startApp } from "./app.ts";
+import { type App, answersInput, asksToClose, beforeLoaded, startApp } from "./app.ts";
 
 let app: App;
 let count = 0;
@@ -399,26 +399,23 @@ test("a new sub-task or Done when item is added once its field is left, unless b
   await expect.poll(async () => (await stored(id)).subtasks).toHaveLength(2);
 });
 
-test("what is typed and pressed while a page still loads counts", async () => {
+test("what is typed and pressed while a page still loads counts, once", async () => {
   const { id, link } = await add({ title: "Pack" });
   const page = await app.open("/today");
-  let load = () => {};
-  const loaded = new Promise<void>((resolve) => {
-    load = resolve;
+  await beforeLoaded(page, link, async () => {
+    for (const area of ["Work", "Health", "Work"]) await page.getByLabel(`Collapse ${area}`).click();
+    await page.getByLabel("Title").press("End");
+    await page.keyboard.type(" up");
+    await page.getByLabel("Add a Done when item").click();
+    await page.keyboard.type("It closes");
+    await page.getByLabel("Add sub-task").click();
+    await page.keyboard.type("Socks");
+    await press(page, "Enter");
+    await page.getByRole("button", { name: "New task (C)" }).first().dblclick();
+    await page.keyboard.type("Call Eva");
   });
-  await page.route("**/*.js", (route) => loaded.then(() => route.continue()));
-  await page.goto(link, { waitUntil: "commit" });
-  await page.getByLabel("Title").press("End");
-  await page.keyboard.type(" up");
-  await page.getByLabel("Add a Done when item").click();
-  await page.keyboard.type("It closes");
-  await page.getByLabel("Add sub-task").click();
-  await page.keyboard.type("Socks");
-  await press(page, "Enter");
-  await page.getByRole("button", { name: "New task (C)" }).first().dblclick();
-  await page.keyboard.type("Call Eva");
-  load();
   await expect.poll(() => page.getByLabel("Task title").inputValue()).toBe("Call Eva");
+  await page.getByLabel("Expand Work").waitFor();
   await expect
     .poll(() => stored(id))
     .toMatchObject({ title: "Pack up", doneWhen: ["It closes"], subtasks: [{ title: "Socks" }] });

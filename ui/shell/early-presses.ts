@@ -1,41 +1,40 @@
 "use client";
 
 import { useEffect, useLayoutEffect, useRef } from "react";
+import { isAsking } from "./layers.ts";
 import { pressedAt } from "./presses.ts";
 
 type Notes = {
-  presses: Event[];
+  presses: readonly Event[];
   /** What was last typed into each field: React puts the stored text back into some. */
-  texts: Map<EventTarget, string>;
+  texts: ReadonlyMap<EventTarget, string>;
+  end(): void;
 };
 
 declare global {
   interface Window {
-    /** Ends the noting. */
-    tavrenlyEarly?: () => Notes;
+    tavrenlyEarly?: Notes;
   }
 }
 
 /** A page can be pressed and written in before its scripts have come. Once they have, all that happens again. */
 export function EarlyPresses(): null {
-  const missed = useRef<Notes>(null);
+  const missed = useRef(0);
   useLayoutEffect(() => {
-    const notes = window.tavrenlyEarly?.();
+    const notes = window.tavrenlyEarly;
     if (!notes) return;
-    window.tavrenlyEarly = undefined;
-    missed.current = notes;
-    // The page may have come to life for the press that is under way: it hears that one.
-    notes.presses = notes.presses.filter(({ eventPhase }) => eventPhase === Event.NONE);
+    // The page may have come to life for the press that is under way: it hears that one, and all that follow.
+    missed.current = notes.presses.filter(({ eventPhase }) => eventPhase === Event.NONE).length;
     // Before the user's next key.
     queueMicrotask(() => {
       for (const [field, text] of notes.texts) if (isField(field)) write(field, text);
     });
   }, []);
   useEffect(() => {
-    const notes = missed.current;
-    missed.current = null;
+    const notes = window.tavrenlyEarly;
+    window.tavrenlyEarly = undefined;
     // By then every part of the page listens.
-    if (notes) setTimeout(() => goOn(notes));
+    if (notes) setTimeout(() => goOn(notes, missed.current));
   }, []);
   return null;
 }
@@ -55,29 +54,38 @@ type Tracker = { setValue(text: string): void };
 /** What the browser itself has answered. */
 const ANSWERED = "a[href], label, summary, input, textarea, select, [type=submit]";
 
-async function goOn({ presses, texts }: Notes): Promise<void> {
+async function goOn({ presses, texts, end }: Notes, missed: number): Promise<void> {
+  end();
   for (const field of texts.keys()) {
     const isLeft = field !== document.activeElement;
     if (isLeft) field.dispatchEvent(new FocusEvent("focusout", { bubbles: true }));
   }
-  let pressed: Element | null = null;
-  for (const event of presses) {
-    const control = event.type === "click" ? pressedAt(event.target as Element) : null;
+  const heard = presses.slice(missed).filter(({ type }) => type === "click");
+  const pressed = new Set(heard.map(controlOf));
+  for (const event of presses.slice(0, missed)) {
+    // A key that was pressed before its user saw the question is no answer.
+    if (isAsking()) return;
     if (event instanceof KeyboardEvent) pressKey(event);
-    // Who sees nothing happen presses once more.
-    else if (control !== pressed && !control?.closest(ANSWERED)) {
-      event.target!.dispatchEvent(new MouseEvent("click", event));
+    else {
+      const control = controlOf(event);
+      // Who sees nothing happen presses once more.
+      const isNew = !pressed.has(control) && !control.closest(ANSWERED);
+      pressed.add(control);
+      if (isNew) event.target!.dispatchEvent(new MouseEvent("click", event));
     }
-    pressed = control;
     // The next key may be meant for what this one has opened.
     await null;
   }
 }
 
+const controlOf = ({ target }: Event) => pressedAt(target as Element);
+
 function pressKey(event: KeyboardEvent): void {
   const isWritten = isField(event.target);
   const target = isWritten ? event.target! : (document.activeElement ?? document.body);
   const isTaken = !target.dispatchEvent(new KeyboardEvent("keydown", event));
-  if (isTaken || isWritten || !isField(target) || event.key.length > 1) return;
+  // Ctrl+V types no letter, but Ctrl+Alt does.
+  const isShortcut = event.metaKey || (event.ctrlKey && !event.altKey);
+  if (isTaken || isWritten || !isField(target) || isShortcut || event.key.length > 1) return;
   write(target, target.value + event.key);
 }

@@ -1,4 +1,4 @@
-// Not a client module: the page's server draws it.
+import { InlineScript } from "./inline-script.tsx";
 
 /** What the sidebar itself does as soon as the page has come to life. */
 const script = `try {
@@ -10,13 +10,5 @@ const script = `try {
 
 /** Stands behind the sidebar, so that it is never painted in another width than the user gave it. */
 export function SidebarScript({ nonce }: { nonce?: string }) {
-  return (
-    <script
-      nonce={nonce}
-      // The browser hides the nonce from the page, which then differs from what the server sent.
-      suppressHydrationWarning
-      // biome-ignore lint/security/noDangerouslySetInnerHtml: a constant
-      dangerouslySetInnerHTML={{ __html: script }}
-    />
-  );
+  return <InlineScript code={script} nonce={nonce} />;
 }

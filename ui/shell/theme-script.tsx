@@ -1,4 +1,4 @@
-// Not a client module: the page's server draws it.
+import { InlineScript } from "./inline-script.tsx";
 
 /** The desktop's theme, unless the user has chosen one in this browser. */
 const script = `{
@@ -13,14 +13,5 @@ document.documentElement.dataset.theme = theme;
 
 /** Stands first in the document, so that nothing is painted in the wrong colours. */
 export function ThemeScript({ nonce }: { nonce?: string }) {
-  return (
-    <script
-      id="tavrenly-theme"
-      nonce={nonce}
-      // The browser hides the nonce from the page, which then differs from what the server sent.
-      suppressHydrationWarning
-      // biome-ignore lint/security/noDangerouslySetInnerHtml: a constant
-      dangerouslySetInnerHTML={{ __html: script }}
-    />
-  );
+  return <InlineScript code={script} nonce={nonce} />;
 }
