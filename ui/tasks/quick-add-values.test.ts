@@ -54,22 +54,23 @@ test("a choice beats the typed line, which beats what the dialog was opened with
   for (const [values, task] of cases) expect(taskOf(values, ""), values.title).toMatchObject(task);
 });
 
-test("of projects with one name the nearest to the page is meant", () => {
+test("of projects with one name the nearest to the page is meant, of others the first that begins so", () => {
   const projects = [
     projectOf("api", { name: "Api", areaId: "work" }),
     projectOf("api-2", { name: "API", areaId: "home" }),
     projectOf("api-3", { name: "API", areaId: "home" }),
     projectOf("garden", { name: "Garden", areaId: "home" }),
   ];
-  const cases: [here: AddDefaults, meant: string][] = [
-    [{}, "api"],
-    [{ projectId: "api-3" }, "api-3"],
-    [{ projectId: "garden" }, "api-2"],
-    [{ areaId: "home" }, "api-2"],
+  const cases: [line: string, here: AddDefaults, meant: string][] = [
+    ["Fix @api", {}, "api"],
+    ["Fix @api", { projectId: "api-3" }, "api-3"],
+    ["Fix @api", { projectId: "garden" }, "api-2"],
+    ["Fix @api", { areaId: "home" }, "api-2"],
+    ["Fix @ap", { projectId: "api-3" }, "api"],
   ];
-  const parsed = parseQuickAdd("Fix @api", NOW);
-  for (const [here, meant] of cases) {
-    expect(valuesOf({ ...newDraft(here), line: "Fix @api" }, parsed, projects, NOW).project?.id).toBe(meant);
+  for (const [line, here, meant] of cases) {
+    const { project } = valuesOf({ ...newDraft(here), line }, parseQuickAdd(line, NOW), projects, NOW);
+    expect(project?.id).toBe(meant);
   }
 });
 

@@ -85,22 +85,17 @@ export function defaultsOfPage(
 }
 
 /**
- * The project that a typed "@word" means: of several that fit, the one on whose page it is typed, else one of the same
- * area. An id keeps the name that its project once had.
+ * The project that a typed "@word" means: of several with that name the one on whose page it is typed, else one of the
+ * same area. An id keeps the name that its project once had.
  */
 export function projectNamed(word: string, projects: readonly Project[], here: AddDefaults = {}) {
+  const named = projects.filter(({ name }) => name.toLowerCase() === word);
   const areaId = projects.find(({ id }) => id === here.projectId)?.areaId ?? here.areaId;
-  const find = (fits: (project: Project) => boolean) => {
-    const fitting = projects.filter(fits);
-    return (
-      fitting.find(({ id }) => id === here.projectId) ??
-      fitting.find((project) => project.areaId === areaId) ??
-      fitting[0]
-    );
-  };
   return (
-    find(({ name }) => name.toLowerCase() === word) ??
-    find(({ id, name }) => id.startsWith(word) || name.toLowerCase().startsWith(word))
+    named.find(({ id }) => id === here.projectId) ??
+    named.find((project) => project.areaId === areaId) ??
+    named[0] ??
+    projects.find(({ id, name }) => id.startsWith(word) || name.toLowerCase().startsWith(word))
   );
 }
 
