@@ -166,7 +166,10 @@ test("a question is answered by Enter, but not by one held down since before it"
   await page.getByText("Deleted", { exact: true }).waitFor();
 });
 
-test("a word that must be typed holds the answer back", async () => {
+test("a word that must be typed holds the answer back, and a press beside it is a no", async () => {
+  await button("Start over").click();
+  await page.keyboard.type("delete");
+  await page.mouse.click(20, 650);
   await button("Start over").click();
   await page.keyboard.type(" DELET");
   await press("Enter");

@@ -147,7 +147,14 @@ export function ConfirmDialog({
 
   const [before, after] = t("Type {0} to confirm", ["\n"]).split("\n");
   return (
-    <Dialog role="alertdialog" label={title} layer={LAYER.confirm} width={440} onClose={onCancel}>
+    <Dialog
+      role="alertdialog"
+      label={title}
+      layer={LAYER.confirm}
+      width={440}
+      staysOpen={false}
+      onClose={onCancel}
+    >
       <div className="min-h-0 overflow-y-auto px-5 pt-4 pb-5">
         <h2 className="font-medium text-fg text-view">{title}</h2>
         <div className="mt-2">{children}</div>
