@@ -305,6 +305,7 @@ test("the first date is taken out of the title, whatever stands around it", () =
     ["Dentysta pn9:30", "Dentysta", "2026-03-09T09:30"],
     ["Dentysta jutro o9", "Dentysta", "2026-03-05T09:00"],
     ["Dentysta jutro,10:00", "Dentysta", "2026-03-05T10:00"],
+    ["Dentysta 12.03,9:15", "Dentysta", "2026-03-12T09:15"],
     ["Oddać do15.03", "Oddać", "2026-03-15"],
     ["Hydraulik w pt od 7 do 9 rano", "Hydraulik", "2026-03-06T07:00"],
     ["Ring Gran day after tmrw", "Ring Gran", "2026-03-06"],

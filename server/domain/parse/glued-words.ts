@@ -23,8 +23,8 @@ const PLACES = [
   raw`(?<=\p{L})(?=\d)(?<=${START}(?:${LEAD}(?=${HOUR}|\d\d? ${ANY_MONTH})|za|in(?=\d+(?:h|min))))`,
   // Jutro o9, 14.03 do18, but not "faktura o2"
   raw`(?<=\p{L})(?=${NUMBER})(?<=(?:${DAY_NAME}|\d) ${LEAD})`,
-  // Jutro,10:00, pon.9:00
-  raw`(?<=\p{L}[,.])(?=\d\d?(?::\d\d|[ap]m))`,
+  // Jutro,10:00, pon.9:00, 12.03,9:00
+  raw`(?<=\p{L}[,.]|\d,)(?=\d\d?(?::\d\d|[ap]m))`,
   // Tues/thurs, pn+czw
   raw`(?<=\p{L})(?=[/+&]${ANY_DAY})(?<=${START}(?:${DAY_NAME}[/+&])*${DAY_NAME})`,
   raw`(?<=\p{L}[/+&])(?=${ANY_DAY})(?<=${START}(?:${DAY_NAME}[/+&])+)`,
