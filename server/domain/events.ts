@@ -9,7 +9,10 @@ export const EVENT_TITLE_MAX = 200;
 /** In minutes. */
 export const DAY = 24 * 60;
 
-/** How long it takes by the clock. Activities that the user enters may go on past midnight. */
+/**
+ * How long it takes by the clock: the night in which summer time begins lacks an hour, which the other weeks have.
+ * Activities that the user enters may go on past midnight.
+ */
 export function eventMinutes({ start, end }: Pick<CalendarEvent, "start" | "end">): number {
   const time = (date: string) => minutesOf(timeOf(date) ?? "");
   return dayDiff(start, end) * DAY + time(end) - time(start);

@@ -61,8 +61,10 @@ export function Picker(props: PickerProps) {
   }
 
   function close(returnFocus = false) {
-    const chosen = withListChanges(draft, before, props.values);
-    if (deferred && !same(chosen, props.values)) props.onChange(chosen);
+    if (deferred) {
+      const chosen = withListChanges(draft, before, props.values);
+      if (!same(chosen, props.values)) props.onChange(chosen);
+    }
     toggle(false);
     if (returnFocus) field.current?.focus();
   }

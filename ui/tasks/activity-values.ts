@@ -1,4 +1,5 @@
-import { dateOnly, dayDiff, hhmm, minutesOf, parseLocal, timeOf } from "../../server/domain/dates.ts";
+import { dateOnly, hhmm, minutesOf, parseLocal, timeOf } from "../../server/domain/dates.ts";
+import { eventMinutes } from "../../server/domain/events.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type { EventOccurrence } from "../../server/domain/types.ts";
 
@@ -14,14 +15,11 @@ export type ActivityValues = {
 
 const MIDNIGHT = 24 * 60;
 
-const clockMinutes = (point: string) => minutesOf(timeOf(point) ?? "00:00");
-
 export const activityValues = ({ title, areaId, start, end, weekly }: EventOccurrence): ActivityValues => ({
   title,
   areaId,
   start,
-  // By the clock: the night in which summer time begins lacks an hour, which the other weeks have.
-  minutes: clockMinutes(end) - clockMinutes(start) + dayDiff(start, end) * MIDNIGHT,
+  minutes: eventMinutes({ start, end }),
   weekly,
 });
 
@@ -33,7 +31,7 @@ export function isChanged(values: ActivityValues, occurrence: EventOccurrence): 
 
 /** An activity ends on the day it starts: one up to midnight a minute before it, a longer one not at all. */
 export function endOf({ start, minutes }: ActivityValues): string | null {
-  const end = clockMinutes(start) + minutes;
+  const end = minutesOf(timeOf(start) ?? "") + minutes;
   return end > MIDNIGHT ? null : `${dateOnly(start)}T${hhmm(Math.min(end, MIDNIGHT - 1))}`;
 }
 

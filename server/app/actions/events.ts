@@ -62,8 +62,8 @@ export async function updateEventAction(
 
   const wasWeekly = event.recurrence === "weekly";
   const weekly = edit.weekly === began?.weekly ? wasWeekly : edit.weekly === true;
-  const weeks = wasWeekly ? dayDiff(event.start, occurrence) : 0;
-  const times = began ? joinedTimes(edit, began, moved(event, weeks)) : edit;
+  const daysLater = wasWeekly ? dayDiff(event.start, occurrence) : 0;
+  const times = began ? joinedTimes(edit, began, moved(event, daysLater)) : edit;
   const areaId = edit.areaId ?? null;
   const isMoved =
     !began || (["start", "end", "weekly"] as const).some((field) => edit[field] !== began[field]);
@@ -72,7 +72,7 @@ export async function updateEventAction(
       title: began ? withLineChanges(title, began.title, event.title) : title,
     }),
     ...(areaId !== began?.areaId && { areaId }),
-    ...(isMoved && { ...moved(times, weekly ? -weeks : 0), recurrence: weekly ? "weekly" : null }),
+    ...(isMoved && { ...moved(times, weekly ? -daysLater : 0), recurrence: weekly ? "weekly" : null }),
   });
   return refreshAndAnswer();
 }
