@@ -1,6 +1,6 @@
 import type { Page, Route } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
-import { type App, answersInput, startApp } from "./app.ts";
+import { type App, answersInput, asksToClose, startApp } from "./app.ts";
 
 let app: App;
 beforeAll(async () => {
@@ -67,7 +67,7 @@ test("a line typed after C becomes a task", async () => {
   expect(await page.getByRole("dialog").count()).toBe(0);
 });
 
-test("a press beside a task that is being written doesn't throw it away", async () => {
+test("neither a press beside a task that is being written nor closing its tab throws it away", async () => {
   const page = await app.open("/today");
   const pressBeside = () => page.mouse.click(20, 600);
   const closed = () => page.getByRole("dialog").waitFor({ state: "detached" });
@@ -84,8 +84,10 @@ test("a press beside a task that is being written doesn't throw it away", async 
   await page.keyboard.type("Anna");
   expect(await title(page).inputValue()).toBe("Call the bank");
   expect(await page.getByLabel("Description").textContent()).toBe("Ask for Anna");
+  expect(await asksToClose(page)).toBe(true);
   await page.keyboard.press("Escape");
   await closed();
+  expect(await asksToClose(page)).toBe(false);
 });
 
 test("what couldn't be created comes back with everything typed", async () => {

@@ -397,6 +397,16 @@ test("a new sub-task or Done when item is added once its field is left, unless b
   await type("Add sub-task", "Shirts");
   await page.goForward();
   await expect.poll(async () => (await stored(id)).subtasks).toHaveLength(2);
+
+  await page.goto(link);
+  await type("Add sub-task", "Maps");
+  await page.goto(link);
+  await expect.poll(async () => (await stored(id)).subtasks).toHaveLength(3);
+  await poll(page);
+  await expect.poll(() => page.getByLabel("Add sub-task").inputValue()).toBe("");
+  await type("Add sub-task", "Shoes");
+  expect(await asksToClose(page)).toBe(false);
+  await expect.poll(async () => (await stored(id)).subtasks).toHaveLength(4);
 });
 
 test("what is typed and pressed while a page still loads counts, once", async () => {

@@ -4,6 +4,8 @@ import {
   type KeyboardEventHandler,
   type MouseEvent,
   type ReactNode,
+  useEffect,
+  useEffectEvent,
   useId,
   useLayoutEffect,
   useRef,
@@ -11,6 +13,7 @@ import {
 } from "react";
 import { createPortal } from "react-dom";
 import { useKeyDown } from "./events.ts";
+import { holdTab } from "./kept-text.ts";
 import { useTranslation } from "./language.tsx";
 import { CONTAINED, isOnTop, LAYER, leaveField, useLayer } from "./layers.ts";
 import { Button, cx } from "./ui.tsx";
@@ -24,8 +27,8 @@ type DialogProps = {
   width: number;
   className?: string;
   /**
-   * Whether a press beside it would throw away what was written or chosen in it. Who doesn't know leaves it to the dialog,
-   * which goes by what its user has done in it.
+   * Whether a press beside it, or closing the tab, would throw away what was written or chosen in it. Who doesn't know
+   * leaves it to the dialog, which goes by what its user has done in it.
    */
   staysOpen?: boolean;
   /** Hears the keys of everything in it. */
@@ -57,9 +60,11 @@ export function Dialog({
     // A toast over the page is not beside the box.
     if (event.target === scrim.current) pressedBy.current = (event as PointerEvent).pointerType;
   });
+  const isToStay = () => staysOpen ?? isUsed.current;
+  const wouldLose = useEffectEvent(isToStay);
+  useEffect(() => holdTab(() => wouldLose()), []);
   /** The first press of a double click may have closed a menu over the box: that is enough. */
-  const isMeant = (event: MouseEvent) =>
-    !(staysOpen ?? isUsed.current) && event.target === scrim.current && event.detail < 2;
+  const isMeant = (event: MouseEvent) => !isToStay() && event.target === scrim.current && event.detail < 2;
   const scrimEvents = {
     ...CONTAINED,
     onMouseDown(event: MouseEvent) {

@@ -164,13 +164,24 @@ const ofOthers = () =>
     .filter((key) => key.startsWith(KEY) && key !== keyOf(KEY))
     .flatMap((key) => leftAt(key).map(([, typed]) => typed));
 
+const dialogs = new Set<() => boolean>();
+
+/** Tells of a dialog whether closing the tab would throw away what was written or chosen in it. */
+export function holdTab(isUsed: () => boolean): () => void {
+  dialogs.add(isUsed);
+  return () => {
+    dialogs.delete(isUsed);
+  };
+}
+
 /** A browser's tab takes with it what it keeps: it asks before words are lost that the server hasn't taken. */
 function askFirst(event: BeforeUnloadEvent): void {
   if (desktop() || goesOn) return;
   const isSilent = isAway || failed.size > 0;
   const own = [...unsaved.values()].filter((typed) => isSilent || untaken.has(typed));
   const texts = [...own, ...ofOthers().filter(isToSave)];
-  if (texts.some(({ text }) => text.trim())) event.preventDefault();
+  const isWritten = [...dialogs].some((isUsed) => isUsed());
+  if (isWritten || texts.some(({ text }) => text.trim())) event.preventDefault();
 }
 
 if (globalThis.window) {
@@ -346,16 +357,26 @@ export const keepText = (name: string, text: string): void => keep(name, text ? 
 /** The text of a field that adds to a list: it is empty at once, and full again when adding fails. */
 export function useAddition(name: string, run: Run, add: (text: string) => Promise<ActionResult>) {
   const text = useTyped(name) ?? "";
+  function send(withPage: boolean) {
+    // The field may go with words that somebody has just taken.
+    const { text, receipt = newReceipt() } = unsaved.get(name) ?? { text: "" };
+    if (!text.trim()) return;
+    const sent = { text, receipt };
+    keep(name, withPage ? sent : null);
+    run(async () => {
+      const adding = withReceipt(receipt, () => add(text));
+      const answer = await orElse(adding, () => giveBack(name, sent));
+      if (unsaved.get(name) === sent) keep(name, null);
+      forget(receipt);
+      return answer;
+    });
+  }
   return {
     text,
     write: (text: string) => keepText(name, text),
-    add() {
-      // The field may go with words that somebody has just taken.
-      const text = keptText(name);
-      if (!text?.trim()) return;
-      keep(name, null);
-      run(() => orElse(add(text), () => giveBack(name, { text })));
-    },
+    add: () => send(false),
+    /** As the page goes: the next one has the text until it has arrived. */
+    addWithPage: () => send(true),
   };
 }
 

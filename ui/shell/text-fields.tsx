@@ -53,13 +53,25 @@ export function AddField({
   text,
   write,
   add,
+  addWithPage,
   className,
-}: TextProps & { placeholder: string; add: () => void }) {
+}: TextProps & { placeholder: string; add: () => void; addWithPage: () => void }) {
   // What was found there is added once its user has been in the field, what waits is not.
   const typed = useRef<"before" | "now" | "to wait">("before");
-  const vanish = useEffectEvent(() => typed.current === "now" && add());
-  // Going back takes the field away with its page.
-  useEffect(() => () => void vanish(), []);
+  const vanish = useEffectEvent((isPageGone: boolean) => {
+    if (typed.current !== "now") return;
+    if (isPageGone) addWithPage();
+    else add();
+  });
+  // Going back takes the field away, and so does closing the tab.
+  useEffect(() => {
+    const onGone = () => vanish(true);
+    window.addEventListener("pagehide", onGone);
+    return () => {
+      window.removeEventListener("pagehide", onGone);
+      vanish(false);
+    };
+  }, []);
   return (
     <input
       aria-label={label}
