@@ -290,12 +290,22 @@ test("words that couldn't be sent are saved once the server answers, and no tab 
   await page.route(calls, (route) => route.abort());
   await page.getByLabel("Title").click();
   await page.keyboard.type(" the contract");
+  await page.getByLabel("Add sub-task").click();
+  await page.keyboard.type("Annex");
+  await page.getByLabel("Add a Done when item").click();
+  await page.keyboard.type("It is signed");
   await page.getByRole("button", { name: "Close details" }).click();
   await page.getByRole("status").waitFor();
   expect(await asksToClose(page)).toBe(true);
   await page.unroute(calls);
   await poll(page);
-  await expect.poll(async () => (await stored(id)).title).toBe("Read the contract");
+  await expect
+    .poll(() => stored(id))
+    .toMatchObject({
+      title: "Read the contract",
+      subtasks: [{ title: "Annex" }],
+      doneWhen: ["It is signed"],
+    });
 });
 
 test("what was being written when the planner was updated waits in its tab and joins what others wrote since", async () => {

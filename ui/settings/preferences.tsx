@@ -151,8 +151,11 @@ type AddProps = { topics: string[]; topic: string; onTopic: (topic: string) => v
 function AddPreference({ topics, topic, onTopic }: AddProps) {
   const t = useTranslation();
   const { pending, run } = useAction();
-  const { text, write, add } = useAddition("new preference", run, (typed) =>
-    saying("Saved", actions.savePreferencesAction({ add: [{ topic, text: typed }] })),
+  const { text, write, add } = useAddition(
+    "new preference",
+    run,
+    (typed) => saying("Saved", actions.savePreferencesAction({ add: [{ topic, text: typed }] })),
+    true,
   );
   const suggested = SUGGESTED_TOPICS.filter(({ name }) => !topics.some((shown) => sameTopic(shown, name)));
   const options = [

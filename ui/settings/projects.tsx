@@ -145,13 +145,14 @@ function NewProject({ areas, hasFolders }: { areas: Area[]; hasFolders: boolean 
   const [areaId, setAreaId] = useState(() => (areas.find(({ key }) => key === "DEV") ?? areas[0])?.id ?? "");
   const [folder, setFolder] = useState<string | null>(null);
   const area = areas.find(({ id }) => id === areaId);
-  const name = useAddition("new project's name", run, (typed) => {
+  const create = (typed: string) => {
     setFolder(null);
     return orElse(
       actions.createProjectAction({ name: typed, areaId, folder: folder?.trim() || null, agent: "claude" }),
       () => setFolder((chosen) => chosen ?? folder),
     );
-  });
+  };
+  const name = useAddition("new project's name", run, create, true);
   const add = () => (name.text.trim() ? name.add() : toast("Give the project a name", "error"));
   return (
     <section

@@ -85,7 +85,8 @@ function forget(receipt: string) {
 }
 
 /** Other texts wait for their user to send them. */
-const isToSave = (typed: Typed) => (typed.from ?? typed.replaces) !== undefined && !hasArrived(typed);
+const isToSave = (typed: Typed) =>
+  (typed.from ?? typed.replaces ?? typed.receipt) !== undefined && !hasArrived(typed);
 
 function keep(name: string, typed: Typed | null) {
   if (isOver) return;
@@ -354,8 +355,16 @@ export const keptText = (name: string): string | undefined => unsaved.get(name)?
 /** Puts a text into a field that isn't there yet. */
 export const keepText = (name: string, text: string): void => keep(name, text ? { text } : null);
 
-/** The text of a field that adds to a list: it is empty at once, and full again when adding fails. */
-export function useAddition(name: string, run: Run, add: (text: string) => Promise<ActionResult>) {
+/**
+ * The text of a field that adds to a list: it is empty at once, and full again when adding fails. To a task it is then
+ * added by itself once the server answers, to settings it isn't.
+ */
+export function useAddition(
+  name: string,
+  run: Run,
+  add: (text: string) => Promise<ActionResult>,
+  isSetting = false,
+) {
   const text = useTyped(name) ?? "";
   function send(withPage: boolean) {
     // The field may go with words that somebody has just taken.
@@ -365,8 +374,11 @@ export function useAddition(name: string, run: Run, add: (text: string) => Promi
     keep(name, withPage ? sent : null);
     run(async () => {
       const adding = withReceipt(receipt, () => add(text));
+      // Unless the user writes on.
+      const again = () => unsaved.get(name) === sent && send(false);
+      adding.catch((failure) => !isSetting && hadNoAnswer(failure) && failed.set(name, again));
       const answer = await orElse(adding, () => giveBack(name, sent));
-      if (unsaved.get(name) === sent) keep(name, null);
+      if (answer.ok && unsaved.get(name) === sent) keep(name, null);
       forget(receipt);
       return answer;
     });

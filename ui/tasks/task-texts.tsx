@@ -1,11 +1,12 @@
 import { useLayoutEffect, useRef, useState } from "react";
 import { VERDICT_LABEL } from "../../server/domain/sessions.ts";
 import { cleanDoneWhen } from "../../server/domain/tasks.ts";
+import { withListChanges } from "../../server/domain/text-changes.ts";
 import type { ActionResult, Criterion } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useOptimisticValue } from "../shell/action.ts";
 import { VerdictIcon } from "../shell/icons.tsx";
-import { useAddition, useDraft } from "../shell/kept-text.ts";
+import { orElse, useAddition, useDraft } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { InlineMarkdown } from "../shell/markdown.tsx";
 import { AddField, GrowingText, Remove } from "../shell/text-fields.tsx";
@@ -85,7 +86,11 @@ export function DoneWhen({ task, report, action: { run } }: PartProps) {
     const doneWhen = cleanDoneWhen(change(from));
     latest.current = doneWhen;
     show(doneWhen);
-    return actions.updateTaskAction(task.id, { doneWhen }, { doneWhen: from, createdAt: task.createdAt });
+    const began = { doneWhen: from, createdAt: task.createdAt };
+    // It may be sent once more, when the panel is gone.
+    return orElse(actions.updateTaskAction(task.id, { doneWhen }, began), () => {
+      latest.current = withListChanges(from, doneWhen, latest.current);
+    });
   };
   const addition = useAddition(`${textsOf(task)} done when`, run, (typed) =>
     save((before) => [...before, typed.trim()]),
