@@ -479,6 +479,10 @@ test("a menu stays while the list behind it shifts, and a typed date counts unle
   await page.goForward();
   const stored = async () => (await (await app.request(`/api/tasks/${id}/work`)).json()).task.dueDate;
   await expect.poll(stored).toBe("2030-03-15");
+  await page.goBack();
+  await type("16 march 2030");
+  expect(await asksToClose(page)).toBe(false);
+  await expect.poll(stored).toBe("2030-03-16");
 });
 
 test("quick changes build on each other while they are still being saved", async () => {

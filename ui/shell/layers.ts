@@ -88,7 +88,7 @@ export const windowSize = (): Size => ({ width: window.innerWidth, height: windo
 
 /* What is open: one stack, the newest on top. */
 
-export type Cause = "escape" | "press" | "scroll" | "resize" | "popstate";
+export type Cause = "escape" | "press" | "scroll" | "resize" | "popstate" | "pagehide";
 type Part = RefObject<HTMLElement | null>;
 
 type LayerOptions = {
@@ -134,7 +134,7 @@ export const isWriting = (target: EventTarget | null) =>
 const holds = (part: Part | undefined, target: EventTarget | null) =>
   target instanceof Node && !!part?.current?.contains(target);
 
-const EVENTS = ["keydown", "pointerdown", "scroll", "resize", "popstate"];
+const EVENTS = ["keydown", "pointerdown", "scroll", "resize", "popstate", "pagehide"];
 
 function hear(event: Event) {
   if (event.type === "keydown") onKey(event as KeyboardEvent);
