@@ -301,6 +301,8 @@ test("the first date is taken out of the title, whatever stands around it", () =
     ["Jutro 8 odwieźć Zosię", "odwieźć Zosię", "2026-03-05T08:00"],
     ["Jutro 10 jajek kupić", "10 jajek kupić", "2026-03-05"],
     ["Exam 21may 9:15", "Exam", "2026-05-21T09:15"],
+    ["Dentysta 21kwietnia15:15", "Dentysta", "2026-04-21T15:15"],
+    ["Swap my shift wed->thu", "Swap my shift wed->thu", "2026-03-04"],
     ["Lunch fri@1", "Lunch", "2026-03-06T13:00"],
     ["Dentysta pn9:30", "Dentysta", "2026-03-09T09:30"],
     ["Dentysta jutro o9", "Dentysta", "2026-03-05T09:00"],

@@ -172,7 +172,9 @@ function daysInRow([date, ...others]: readonly FoundDate[], line: string): Found
   for (const next of others) {
     const last = days.at(-1)!;
     const between = line.slice(last.index + last.text.length, next.index);
-    const isInRow = /^ ?[,/&+]? ?(?:(?:and|or|i|oraz|lub|albo) )?(?:(?:every|co) )?$/i.test(between);
+    const isInRow = /^ ?(?:[,/&+]|-?>|→)? ?(?:(?:and|or|i|oraz|lub|albo) )?(?:(?:every|co) )?$/i.test(
+      between,
+    );
     // Tomorrow 10:30 march for climate
     const isOther = last.hasHour && (next.hasHour || !between.trim());
     if (!isInRow || isOther) break;

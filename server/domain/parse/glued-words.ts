@@ -1,9 +1,10 @@
-import { ANY_DAY, ANY_MONTH, DAY, MONTH, POLISH_DAY, WORD_END } from "./words.ts";
+import { ANY_DAY, ANY_MONTH, DAY, MONTH, POLISH_DAY, POLISH_MONTH, WORD_END } from "./words.ts";
 
 const { raw } = String;
 
 const START = raw`(?<![^\s(])`;
 const DAY_NAME = `(?:${DAY}|${POLISH_DAY})`;
+const MONTH_NAME = `(?:${MONTH}|${POLISH_MONTH})`;
 /** What can only be an hour: 9:30, 11am, 13-14 */
 const HOUR = raw`(?:\d\d?[:.][0-5]\d|\d{1,4}[ap]m|(?:[7-9]|1\d|2[0-3])-\d)`;
 const NUMBER = raw`\d\d?${WORD_END}`;
@@ -11,8 +12,9 @@ const LEAD = "(?:o|do|od|po|na|at|by|from|till|until)";
 
 /** Where the words of a date are glued together. Looking back is slow, so it comes last. */
 const PLACES = [
-  // 21may, 3-7aug, do12maja. The Roman "ii" is too short.
-  raw`(?<=\d)(?=(?=\p{L}{3})${ANY_MONTH})(?<=${START}${LEAD}?(?:\d\d?-)?\d\d?)`,
+  // 21may, 3-7aug, do12maja, 21apr9:30. The Roman "ii" is too short.
+  raw`(?<=\d)(?=(?=\p{L}{3})(?:${ANY_MONTH}|${MONTH_NAME}${HOUR}))(?<=${START}${LEAD}?(?:\d\d?-)?\d\d?)`,
+  raw`(?<=\p{L})(?=${HOUR})(?<=${START}\d\d?${MONTH_NAME})`,
   // Apr3. In "jun24" it may be the year.
   raw`(?<=\p{L})(?=(?:[1-9]|1\d|3[01])${WORD_END})(?<=${START}${MONTH})`,
   // Sat11am, pn9:30, fri@1, jutro17. Behind a short name a lone number is none: "pt100", "nd8", "wt20".
