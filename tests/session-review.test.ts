@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { prepareAgents } from "./agents-at-work.ts";
-import { startApp } from "./app.ts";
+import { asksToClose, startApp } from "./app.ts";
 
 test("work that came back is read and sent back by key, and a half written reply waits for its user", async () => {
   const app = await startApp({ seed: "empty", agents: true });
@@ -36,6 +36,7 @@ test("work that came back is read and sent back by key, and a half written reply
   await pane.getByRole("button", { name: "Request changes" }).press("Enter");
   expect(await pane.getByLabel("What should change").inputValue()).toBe("");
   await page.keyboard.type("Paint it ");
+  expect(await asksToClose(page)).toBe(true);
   await open("Dig");
   await pane.getByLabel("Your answer").fill("The front one");
   await press("Control+Enter");

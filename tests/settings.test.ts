@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { Client, StreamableHTTPClientTransport } from "@modelcontextprotocol/client";
 import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
-import { type App, beforeLoaded, startApp } from "./app.ts";
+import { type App, asksToClose, beforeLoaded, startApp } from "./app.ts";
 
 let app: App;
 beforeAll(async () => {
@@ -144,6 +144,7 @@ test("quick presses among a project's MCP servers all count, and a refused proje
   await toast(page, "Can't use the folder /nowhere");
   await expect.poll(() => name.inputValue()).toBe("Lost and found");
   await added.getByText("/nowhere").waitFor();
+  expect(await asksToClose(page)).toBe(true);
 });
 
 test("a language chosen in one window turns the others too, around what is being typed there", async () => {

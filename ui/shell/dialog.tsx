@@ -4,8 +4,6 @@ import {
   type KeyboardEventHandler,
   type MouseEvent,
   type ReactNode,
-  useEffect,
-  useEffectEvent,
   useId,
   useLayoutEffect,
   useRef,
@@ -13,7 +11,7 @@ import {
 } from "react";
 import { createPortal } from "react-dom";
 import { useKeyDown } from "./events.ts";
-import { holdTab } from "./kept-text.ts";
+import { useTabAsks } from "./kept-text.ts";
 import { useTranslation } from "./language.tsx";
 import { CONTAINED, isOnTop, LAYER, leaveField, useLayer } from "./layers.ts";
 import { Button, cx } from "./ui.tsx";
@@ -61,8 +59,7 @@ export function Dialog({
     if (event.target === scrim.current) pressedBy.current = (event as PointerEvent).pointerType;
   });
   const isToStay = () => staysOpen ?? isUsed.current;
-  const wouldLose = useEffectEvent(isToStay);
-  useEffect(() => holdTab(() => wouldLose()), []);
+  useTabAsks(isToStay);
   /** The first press of a double click may have closed a menu over the box: that is enough. */
   const isMeant = (event: MouseEvent) => !isToStay() && event.target === scrim.current && event.detail < 2;
   const scrimEvents = {

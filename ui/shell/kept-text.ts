@@ -165,14 +165,18 @@ const ofOthers = () =>
     .filter((key) => key.startsWith(KEY) && key !== keyOf(KEY))
     .flatMap((key) => leftAt(key).map(([, typed]) => typed));
 
-const dialogs = new Set<() => boolean>();
+const written = new Set<() => boolean>();
 
-/** Tells of a dialog whether closing the tab would throw away what was written or chosen in it. */
-export function holdTab(isUsed: () => boolean): () => void {
-  dialogs.add(isUsed);
-  return () => {
-    dialogs.delete(isUsed);
-  };
+/** For what isn't saved as the tab closes: whether something is written or chosen there that would be lost. */
+export function useTabAsks(isWritten: () => boolean): void {
+  const ask = useEffectEvent(isWritten);
+  useEffect(() => {
+    const isLost = () => ask();
+    written.add(isLost);
+    return () => {
+      written.delete(isLost);
+    };
+  }, []);
 }
 
 /** A browser's tab takes with it what it keeps: it asks before words are lost that the server hasn't taken. */
@@ -181,7 +185,7 @@ function askFirst(event: BeforeUnloadEvent): void {
   const isSilent = isAway || failed.size > 0;
   const own = [...unsaved.values()].filter((typed) => isSilent || untaken.has(typed));
   const texts = [...own, ...ofOthers().filter(isToSave)];
-  const isWritten = [...dialogs].some((isUsed) => isUsed());
+  const isWritten = [...written].some((isLost) => isLost());
   if (isWritten || texts.some(({ text }) => text.trim())) event.preventDefault();
 }
 
@@ -366,6 +370,7 @@ export function useAddition(
   isSetting = false,
 ) {
   const text = useTyped(name) ?? "";
+  useTabAsks(() => isSetting && text.trim() !== "");
   function send(withPage: boolean) {
     // The field may go with words that somebody has just taken.
     const { text, receipt = newReceipt() } = unsaved.get(name) ?? { text: "" };
@@ -398,6 +403,7 @@ export function useAddition(
  */
 export function useUnsentTexts(names: readonly string[], first: readonly string[] = []) {
   const [texts, setTexts] = useState(() => names.map((name, at) => keptText(name) ?? first[at] ?? ""));
+  useTabAsks(() => names.some((name) => keptText(name)?.trim()));
   function write(index: number, text: string) {
     keepText(names[index]!, text);
     setTexts((before) => before.with(index, text));
