@@ -6,7 +6,7 @@ import { deviceConfig } from "../../device/config.ts";
 import { isPrivate } from "../../device/private.testing.ts";
 import { freshStart } from "../fresh-start.testing.ts";
 import { listAreas } from "./areas.ts";
-import { db } from "./db.ts";
+import { db, tx } from "./db.ts";
 import { FIRST_TABLES } from "./first-tables.testing.ts";
 import { addColumns } from "./migrate.ts";
 import { stateVersion } from "./rows.ts";
@@ -193,7 +193,10 @@ describe.skipIf(process.platform === "win32")("while the planner runs", () => {
     for (let n = 1; n <= 50; n++) createTask({ title: "Other" });
     const folder = freshStart();
     const path = join(folder, "ombrisk.db");
-    createTask({ title: "Before" });
+    // The file grows, which its first page tells: the log has that now.
+    tx(() => {
+      for (let n = 1; n <= 200; n++) createTask({ title: "Before" });
+    });
     renameSync(join(other, "ombrisk.db"), `${path}.new`);
     put(`${path}.new`, path);
     for (const use of [titles, () => createTask({ title: "Lost" }), titles]) {

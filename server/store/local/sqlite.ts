@@ -1,5 +1,15 @@
 import { randomInt } from "node:crypto";
-import { closeSync, fsync, fsyncSync, openSync, rmSync, statSync, truncateSync } from "node:fs";
+import {
+  type BigIntStats,
+  closeSync,
+  fsync,
+  fsyncSync,
+  ftruncateSync,
+  openSync,
+  readSync,
+  rmSync,
+  statSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import Driver from "better-sqlite3";
 import { replaceFile } from "../../device/protected-files.ts";
@@ -10,26 +20,25 @@ export type Value = string | number | boolean | null;
 export const isBusy = (failure: unknown) =>
   failure instanceof Error && "code" in failure && /^SQLITE_(BUSY|LOCKED)/.test(String(failure.code));
 
-const isDamaged = (failure: unknown) =>
-  failure instanceof Error && "code" in failure && /^SQLITE_(CORRUPT|NOTADB)/.test(String(failure.code));
-
 const REPLACED =
   "The file of your plan was replaced while Tavrenly ran. Quit Tavrenly, then start it again to go on with the plan that is there now.";
 
 const fileAt = (path: string) => statSync(path, { bigint: true, throwIfNoEntry: false });
 
-/** A number that the file gets each time its log is emptied. It tells the file from what others put there, copies too. */
-const markOf = (driver: Driver.Database) => driver.pragma("application_id", { simple: true });
+/** Where the file itself has the `application_id`, which SQLite reads from the log as long as that has a newer one. */
+const MARK_AT = 68;
+
+type Look = Pick<BigIntStats, "ino" | "size" | "mtimeNs"> & { mark: number; version: unknown };
 
 /** One open SQLite file. Each statement is prepared at its first use and kept as long as the connection. */
 export class Connection {
   readonly path: string;
   readonly #driver: Driver.Database;
   readonly #statements = new Map<string, Driver.Statement<unknown[], unknown>>();
-  /** How the file looked from outside when it was last known to be this one. */
-  #file: ReturnType<typeof fileAt>;
-  /** Whether something was written since the log was emptied. */
-  #hasNews = false;
+  /** The file as it was when last known to be this one. Null for a connection that never checks. */
+  #known: Look | null = null;
+  /** The file itself, past its log. It is closed last: that takes away all locks that SQLite has on it. */
+  #file: number | null = null;
   #log: number | null = null;
   #flushing: NodeJS.Timeout | null = null;
   #merging: NodeJS.Timeout | null = null;
@@ -37,7 +46,6 @@ export class Connection {
   constructor(path: string, options: { readonly?: boolean } = {}) {
     this.path = path;
     this.#driver = new Driver(path, options);
-    this.#file = fileAt(path);
   }
 
   all<Row>(sql: string, ...values: Value[]): Row[] {
@@ -51,7 +59,6 @@ export class Connection {
   run(sql: string, ...values: Value[]): { changes: number; lastInsertRowid: number } {
     const { changes, lastInsertRowid } = this.#prepared(sql).run(...values.map(bound));
     if (!this.inTransaction) {
-      this.#hasNews = true;
       this.#flushSoon();
       this.mergeLater();
     }
@@ -130,13 +137,14 @@ export class Connection {
   close(): void {
     for (const timer of [this.#flushing, this.#merging]) if (timer) clearTimeout(timer);
     try {
-      if (this.#hasNews && this.#driver.open) this.#merge();
+      if (this.#merging && this.#driver.open) this.#merge();
     } catch {
       // The next start reads the log.
     }
-    if (this.#log !== null) closeSync(this.#log);
-    this.#log = null;
     this.#driver.close();
+    for (const file of [this.#log, this.#file]) if (file !== null) closeSync(file);
+    this.#log = null;
+    this.#file = null;
   }
 
   /**
@@ -149,29 +157,35 @@ export class Connection {
       if (!now) {
         throw new Error(`The file of your plan, ${this.path}, is gone. Tavrenly goes on once it is back.`);
       }
-      if (now.ino === this.#file?.ino && !this.#isOverwritten(now)) return;
+      this.#known ??= this.#look(now);
+      if (now.ino === this.#known.ino && !this.#isOverwritten(now)) return;
       this.close();
     }
     throw new Error(REPLACED);
   }
 
+  #look({ ino, size, mtimeNs }: BigIntStats): Look {
+    return { ino, size, mtimeNs, mark: this.#markInFile(), version: this.#pragma("data_version") };
+  }
+
+  #pragma = (name: string) => this.#driver.pragma(name, { simple: true });
+
+  #markInFile(): number {
+    this.#file ??= openSync(this.path, "r");
+    const mark = Buffer.alloc(4);
+    readSync(this.#file, mark, 0, 4, MARK_AT);
+    return mark.readInt32BE();
+  }
+
+  /** The file changes when the log is emptied into it: its mark comes from there then, or another program has written. */
   #isOverwritten(now = fileAt(this.path)): boolean {
-    const { ino, size, mtimeNs } = this.#file ?? {};
-    if (now?.ino !== ino || (now?.size === size && now?.mtimeNs === mtimeNs)) return false;
-    // Whoever empties the log changes the file too. This connection knows its mark by heart, a new one reads it.
-    const reader = new Driver(this.path, { readonly: true, timeout: 0 });
-    const isOther = () => markOf(reader) !== markOf(this.#driver);
-    try {
-      // Another server may be giving it a new one.
-      if (isOther() && isOther()) return true;
-    } catch (failure) {
-      // The log's index doesn't fit another file.
-      if (isDamaged(failure)) return true;
-      throw failure;
-    } finally {
-      reader.close();
-    }
-    this.#file = now;
+    const known = this.#known;
+    if (!known || !now || now.ino !== known.ino) return false;
+    if (now.size === known.size && now.mtimeNs === known.mtimeNs) return false;
+    const found = this.#look(now);
+    const marks = [known.mark, this.#pragma("application_id")];
+    if (found.version === known.version && !marks.includes(found.mark)) return true;
+    this.#known = found;
     return false;
   }
 
@@ -196,14 +210,22 @@ export class Connection {
   #merge(): boolean {
     if (this.#isOverwritten()) {
       // SQLite would write what is left in it over the other plan, now or at the next start.
-      truncateSync(`${this.path}-wal`);
+      ftruncateSync(this.#openLog());
       this.#driver.close();
       return true;
     }
-    const isMarked = !this.#hasNews && markOf(this.#driver) !== 0;
-    if (!isMarked) this.exec(`PRAGMA application_id = ${randomInt(1, 2 ** 31)}`);
-    this.#hasNews = false;
+    if (this.#known) this.#mark(this.#known);
     return this.one<{ busy: number }>("PRAGMA wal_checkpoint(TRUNCATE)")!.busy === 0;
+  }
+
+  /** Each state of the file gets a number of its own, which tells it from all that others put there, older copies too. */
+  #mark(known: Look): void {
+    const mark = this.#pragma("application_id");
+    const hasNews = mark === 0 || fileAt(`${this.path}-wal`)?.size !== 0n;
+    // The last one may still wait in the log.
+    if (!hasNews || mark !== this.#markInFile()) return;
+    known.mark = mark;
+    this.exec(`PRAGMA application_id = ${randomInt(1, 2 ** 31)}`);
   }
 
   #prepared(sql: string): Driver.Statement<unknown[], unknown> {
