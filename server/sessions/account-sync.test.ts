@@ -28,11 +28,8 @@ beforeEach(async () => {
 
 /** A run of the job, and what it asked of the service. */
 async function sync(): Promise<string[]> {
-  const before = account.cloud.requests.length;
-  await asOneRequest(syncThisDevice);
-  return account.cloud.requests
-    .slice(before)
-    .map(({ line }) => line.replace(/^(\w+ )\/\w+\/v1\/|\?.*/g, "$1"));
+  const requests = await account.requestsOf(() => asOneRequest(syncThisDevice));
+  return requests.map(({ line }) => line.replace(/^(\w+ )\/\w+\/v1\/|\?.*/g, "$1"));
 }
 
 const aMinuteLater = () => vi.setSystemTime(Date.now() + 61_000);

@@ -1,3 +1,4 @@
+import { AsyncLocalStorage } from "node:async_hooks";
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterAll, beforeAll, beforeEach, describe, vi } from "vitest";
@@ -60,21 +61,37 @@ export function inAccount() {
     },
 
     /**
-     * The requests for rows that `work` makes, but for those that ask whether anything has changed, and those that a slow
-     * machine has it ask again. Agents of other files' tests may still look for an answer.
+     * The requests that `work` makes, each once though a slow machine has it made again. Tests of other files may have left
+     * something behind in this process that asks, too.
      */
     async requestsOf(work: () => Promise<unknown>) {
-      const before = account.cloud.requests.length;
-      await work();
-      const requests = account.cloud.requests.slice(before).filter(({ isLeft }) => !isLeft);
-      const isAgain = ({ line, began }: (typeof requests)[number]) =>
-        requests.some(
-          (first) => first.line === line && first.began < began - 1000 && (first.ended ?? began + 1) > began,
-        );
-      return requests.filter(
-        (request) =>
-          !isAgain(request) && /\/rest\/(?!.*(\/user_state|\/session_asks\?.*&id=eq))/.test(request.line),
-      );
+      const own = new AsyncLocalStorage<boolean>();
+      // Whoever asks once more sends the very same headers.
+      const made = new Map<unknown, { line: string; size: number }>();
+      const { fetch } = globalThis;
+      globalThis.fetch = async (address, { headers, ...asked } = {}) => {
+        const { pathname, search } = new URL(String(address));
+        const request = made.get(headers) ?? {
+          line: `${asked.method ?? "GET"} ${pathname}${search}`,
+          size: 0,
+        };
+        if (own.getStore()) made.set(headers, request);
+        const answer = await fetch(address, { headers, ...asked });
+        request.size = (await answer.clone().arrayBuffer()).byteLength;
+        return answer;
+      };
+      try {
+        await own.run(true, work);
+      } finally {
+        globalThis.fetch = fetch;
+      }
+      return [...made.values()];
+    },
+
+    /** Those for rows, but for those that ask whether anything has changed. */
+    async rowRequestsOf(work: () => Promise<unknown>) {
+      const requests = await account.requestsOf(work);
+      return requests.filter(({ line }) => /\/rest\/(?!.*\/user_state)/.test(line));
     },
   };
   beforeAll(async () => {

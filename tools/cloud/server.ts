@@ -40,8 +40,6 @@ interface Request {
   ended: number | null;
   /** Of the answer, in bytes. */
   size: number;
-  /** Whether whoever asked didn't wait for the answer. */
-  isLeft: boolean;
 }
 
 export type Cloud = Awaited<ReturnType<typeof startCloud>>;
@@ -55,14 +53,8 @@ export async function startCloud({ delay = 0, port = 0, onMail = () => {}, ...gi
   const failures: { line: string; refusal: Refusal }[] = [];
 
   const server = createServer(async (incoming, outgoing) => {
-    const request: Request = {
-      ...{ line: lineOf(incoming), began: performance.now(), ended: null },
-      ...{ size: 0, isLeft: false },
-    };
+    const request: Request = { line: lineOf(incoming), began: performance.now(), ended: null, size: 0 };
     requests.push(request);
-    outgoing.once("close", () => {
-      request.isLeft = !outgoing.writableFinished;
-    });
     if (delay) await pause(delay);
     const { status, headers, body } = await answer(incoming);
     // The database goes by the same clock, which tests turn.

@@ -19,7 +19,7 @@ test("nothing is asked for before the code was given, and what doesn't answer is
   await expect(store.listAreas()).rejects.toThrow("Tavrenly Cloud doesn't answer. Try again in a moment.");
   await account.begin({ code: "due" });
   const refused = () => expect(store.listAreas()).rejects.toThrow("Sign in to Tavrenly first.");
-  expect(await account.requestsOf(refused)).toEqual([]);
+  expect(await account.rowRequestsOf(refused)).toEqual([]);
 });
 
 test("a save that breaks off leaves nothing, and one that others were quicker with is made anew", async () => {

@@ -14,7 +14,7 @@ import { Outdated, untilCurrent } from "../outdated.ts";
 import { dataCopies, resetData, restoreCopy } from "../whole-plan/plan-in-use.ts";
 
 const account = inAccount();
-const { requestsOf } = account;
+const { rowRequestsOf: requestsOf } = account;
 
 beforeEach(async () => {
   vi.unstubAllGlobals();

@@ -164,16 +164,14 @@ test("an open note costs its account one look while its plan stays as it is, and
   await account.begin();
   const scope = (await authState())!.user.id;
   const { id, createdAt } = await store.createTask({ title: "Open" });
-  const asks = async (notes: object[]) => {
-    const before = account.cloud.requests.length;
-    expect(await asOneRequest(() => exchange({ scope, notes }))).toMatchObject({ versions: notes });
-    return account.cloud.requests.length - before;
-  };
+  const asks = (notes: object[]) =>
+    account.requestsOf(async () => {
+      expect(await asOneRequest(() => exchange({ scope, notes }))).toMatchObject({ versions: notes });
+    });
   await asks([{ id, createdAt }]);
-  expect(await asks([{ id, createdAt }])).toBe((await asks([])) + 1);
+  expect(await asks([{ id, createdAt }])).toHaveLength((await asks([])).length + 1);
 
   const other = await store.createTask({ title: "Other", description: "x".repeat(20_000) });
   await store.createSession({ taskId: other.id, agent: "claude", folder: "x".repeat(20_000) });
-  const read = account.cloud.requests.slice(-(await asks([{ id, createdAt }])));
-  for (const { line, size } of read) expect(size, line).toBeLessThan(20_000);
+  for (const { line, size } of await asks([{ id, createdAt }])) expect(size, line).toBeLessThan(20_000);
 });
