@@ -209,11 +209,11 @@ export const logAnswer = (session: Session, ask: SessionAsk, answer: string): Pr
   logBeforeOpen(session.id, "working", answeredText(session, ask, answer));
 
 /** After what it tells comes again what else the session's agent still waits for: that would drop out of sight. */
-async function logBeforeOpen(sessionId: string, kind: EventKind, text: string): Promise<void> {
+async function logBeforeOpen(sessionId: string, kind: EventKind, ...texts: string[]): Promise<void> {
   const asks = await store.listAsks({ sessionIds: [sessionId], status: ["pending"] });
   const open = asks.find(({ expiresAt }) => Date.parse(expiresAt) > Date.now());
   await together(
-    ["addSessionEvent", sessionId, kind, text],
+    ...texts.map((text) => ["addSessionEvent", sessionId, kind, text] as const),
     ...(open ? [["addSessionEvent", sessionId, open.kind, open.text] as const] : []),
   );
 }
@@ -234,8 +234,12 @@ export const takeAnswers = (session: Session): Promise<SessionAsk[]> =>
     ]);
     // What was asked again in the same words has another answer since.
     const newest = asks.filter((ask, at) => asks.findIndex(({ text }) => text === ask.text) === at);
-    const unheard = newest.filter((ask) => acceptedAnswer(ask) !== null && !hasHeard(session, ask, events));
-    for (const ask of unheard.reverse()) await logAnswer(session, ask, ask.answer!);
+    const unheard = newest
+      .filter((ask) => acceptedAnswer(ask) !== null && !hasHeard(session, ask, events))
+      .reverse();
+    // All at once: were only some of them noted, the agent would never hear those.
+    const answers = unheard.map((ask) => answeredText(session, ask, ask.answer!));
+    if (answers.length > 0) await logBeforeOpen(session.id, "working", ...answers);
     return unheard;
   });
 

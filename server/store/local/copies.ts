@@ -169,9 +169,11 @@ function removeFilesOf(ids: string[]): void {
   // Nobody knows here what an account names.
   if (userId && !hasOwnFiles) return;
   try {
-    for (const id of ids) {
+    for (const [at, id] of ids.entries()) {
       const named = namedIn(join(folder(), id));
-      const { images, sessions, patches } = namedInNone([localDbPath(), ...plansBeside(ids)], named);
+      // What several of them name goes with the last one, and only once.
+      const others = plansBeside(ids.slice(0, at + 1));
+      const { images, sessions, patches } = namedInNone([localDbPath(), ...others], named);
       removeImageFiles(images);
       // An account whose plan has moved here has the same sessions, and goes on with them.
       removeDiffFiles(userId ? [] : sessions, patches);
