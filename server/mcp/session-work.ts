@@ -50,10 +50,6 @@ export const goneText = (key: string, sessionId: string) =>
 export const workSession = async (task: Task, sessionId?: string): Promise<Session | null> =>
   (await ownSession(task, sessionId)) ?? activeSession(task.id, sessionId);
 
-/** Whether the session's own agent calls. The user's agents may also speak for one that the planner started. */
-export const isOwnAgent = ({ id, deviceId }: Session): boolean =>
-  sessionCaller() !== null || (runsHere(deviceId) && !tokenOfSession(id));
-
 /** The same for a hand-back: a session that has finished may report again. */
 export async function sessionToFinish(task: Task, sessionId?: string): Promise<Session | null> {
   const session = await workSession(task, sessionId);
@@ -61,6 +57,10 @@ export async function sessionToFinish(task: Task, sessionId?: string): Promise<S
   const latest = await store.latestSession(task.id);
   return latest?.status === "finished" ? latest : null;
 }
+
+/** Whether the session's own agent calls. The user's agents may also speak for one that the planner started. */
+export const isOwnAgent = ({ id, deviceId }: Session): boolean =>
+  sessionCaller() !== null || (runsHere(deviceId) && !tokenOfSession(id));
 
 export function refuseHumanTask({ key, agent }: Task): void {
   if (agent !== "human") return;

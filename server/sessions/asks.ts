@@ -83,8 +83,8 @@ export async function withdrawAsk(askId: string): Promise<void> {
 
 /** Ends what the session's agent asked and nobody can answer any more, with the calls that wait for it. */
 export async function withdrawAsks(sessionId: string, only?: SessionAsk["kind"]): Promise<void> {
-  const asks = await store.listAsks({ sessionIds: [sessionId], status: ["pending"] });
-  for (const { id, kind } of asks) if (!only || kind === only) await withdrawAsk(id);
+  const asks = await store.listAsks({ sessionIds: [sessionId], status: ["pending"], kind: only });
+  for (const { id } of asks) await withdrawAsk(id);
 }
 
 /** From here on the user can't answer the session's questions. The calls that wait for them hear so a little later. */
