@@ -119,6 +119,9 @@ test("a computer's card and its sessions follow its signs of life, and it is sig
   await database.query("update devices set last_seen_at = now() - interval '3 hours' where name = 'Attic'");
   await page.clock.fastForward(61_000);
   await session.getByText("Attic isn't online (seen 3 h ago)").waitFor();
+  await page.goto("/sessions");
+  const resting = page.getByRole("region", { name: "Computer offline" });
+  await resting.getByText("Attic · offline").waitFor();
   await page.goto("/settings/computers");
 
   await attic.getByRole("button", { name: "Make default" }).click();
@@ -128,6 +131,8 @@ test("a computer's card and its sessions follow its signs of life, and it is sig
   await question.getByText("It stops being your default computer.").waitFor();
   await button(page, "Sign out").last().click();
   await attic.waitFor({ state: "detached" });
+  await page.goto(`/inbox?task=${key}`);
+  await session.getByText("Attic isn't online").waitFor();
 });
 
 test("a clone of another computer's project is offered to be linked", async () => {

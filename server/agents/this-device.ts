@@ -1,5 +1,6 @@
 import { usesCloud } from "../account/connection.ts";
 import { deviceConfig, updateDevice } from "../device/config.ts";
+import { type ComputerOff, deviceOnline } from "../domain/computers.ts";
 import { deviceWithNeeds } from "../domain/needs.ts";
 import type { Agent, Device, Project, Task } from "../domain/types.ts";
 import { appVersion } from "../process/version.ts";
@@ -38,6 +39,12 @@ export async function thisDevice(listed?: readonly Device[]): Promise<Device> {
 /** Whether what is meant for this computer, or for none, runs here. */
 export const runsHere = (deviceId: string | null): boolean =>
   !deviceId || deviceId === deviceConfig().deviceId;
+
+/** Those of the account's computers that are off. This one isn't, even while the account doesn't hear of it. */
+export const computersOff = (listed: readonly Device[]): ComputerOff[] =>
+  listed
+    .filter((device) => !runsHere(device.id) && !deviceOnline(device))
+    .map(({ id, name, lastSeenAt }) => ({ id, name, lastSeenAt, readAt: Date.now() }));
 
 /** The computer that a task or else its project is bound to. */
 export const deviceIdFor = (taskDevice: string | null, projectDevice?: string | null): string | null =>

@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
-import { appVersionOk, cleanDeviceName, deviceOnline } from "./computers.ts";
-import type { Device } from "./types.ts";
+import { appVersionOk, asFarAsKnown, cleanDeviceName, deviceOnline } from "./computers.ts";
+import { sessionOf } from "./records.testing.ts";
+import type { Device, Session } from "./types.ts";
 
 test("a computer is online for two minutes after it was last seen", () => {
   const now = Date.parse("2026-03-05T10:00:00Z");
@@ -11,6 +12,19 @@ test("a computer is online for two minutes after it was last seen", () => {
   expect(seen("2026-03-05T10:05:00Z")).toBe(true);
   expect(seen("2026-03-05T10:00:00Z", "2026-03-05T09:00:00Z")).toBe(false);
   expect([seen(null), seen("yesterday")]).toEqual([false, false]);
+});
+
+test("an agent needs its computer to go on, unless it works in the cloud or has handed back", () => {
+  const off = [
+    { id: "atlas", name: "Atlas", lastSeenAt: new Date("2026-03-05T09:00:00").toISOString(), readAt: 0 },
+  ];
+  const endOf = (change: Partial<Session>) =>
+    asFarAsKnown(sessionOf(1, { status: "running", deviceId: "atlas", ...change }), off).endedAt;
+  expect(endOf({ startedAt: "2026-03-05T08:00:00" })).toBe("2026-03-05T09:00:00");
+  // It may have started between two signs of life.
+  expect(endOf({ startedAt: "2026-03-05T09:00:30" })).toBe("2026-03-05T09:00:30");
+  const others: Partial<Session>[] = [{ surface: "cloud" }, { status: "finished" }, { deviceId: null }];
+  expect(others.map(endOf)).toEqual([null, null, null]);
 });
 
 test("a computer's name is one short line, its version a plain one", () => {

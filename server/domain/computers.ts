@@ -1,5 +1,8 @@
+import { momentOf, toStamp } from "./dates.ts";
+import { isLiveSession } from "./sessions.ts";
 import { oneLine } from "./text.ts";
-import type { Device } from "./types.ts";
+import type { Translator } from "./translate.ts";
+import type { Device, Session } from "./types.ts";
 
 type Terminal = { value: string; label: string };
 
@@ -37,6 +40,35 @@ export function deviceOnline(
 ): boolean {
   return !device.revokedAt && device.lastSeenAt !== null && now - Date.parse(device.lastSeenAt) < ONLINE_MS;
 }
+
+/** One of the user's other computers that gives no sign of life, or was signed out. */
+export type ComputerOff = Pick<Device, "id" | "name" | "lastSeenAt"> & {
+  /** As of when, in milliseconds: a page that stayed open doesn't count on. */
+  readAt: number;
+};
+
+/** The one of these computers that the session's agent needs to go on. One in the cloud needs none. */
+export function computerNeeded<Computer extends Pick<Device, "id">>(
+  session: Pick<Session, "status" | "surface" | "deviceId">,
+  computers: readonly Computer[],
+): Computer | null {
+  if (!isLiveSession(session) || session.surface === "cloud") return null;
+  return computers.find(({ id }) => id === session.deviceId) ?? null;
+}
+
+/**
+ * For what is drawn of agents' work. A live session has no end, unless its computer is off: then it went on, as far as
+ * anybody knows, until that was last seen.
+ */
+export function asFarAsKnown(session: Session, off: readonly ComputerOff[]): Session {
+  const seenAt = computerNeeded(session, off)?.lastSeenAt;
+  if (!seenAt) return session;
+  const until = Math.max(Date.parse(seenAt), momentOf(session.startedAt));
+  return { ...session, endedAt: toStamp(new Date(until)) };
+}
+
+/** For narrow places. */
+export const offText = ({ name }: Pick<Device, "name">, t: Translator) => `${name}${t(" · offline")}`;
 
 const PLATFORMS: Record<string, string> = {
   windows: "Windows",

@@ -39,10 +39,6 @@ export function answersText(questions: readonly string[], answers: readonly stri
 
 export const isLiveSession = (session: Pick<Session, "status">) => LIVE_STATUSES.includes(session.status);
 
-/** An agent in the cloud goes on while the computer that started it is off. */
-export const stopsWithComputer = (session: Pick<Session, "status" | "surface">) =>
-  isLiveSession(session) && session.surface !== "cloud";
-
 /** The command-line conversation behind a session that runs outside the planner. */
 export function outsideConversation(session: OtherSession): string | null {
   return session.harness === "claude-app" ? (session.cli ?? null) : session.ref;

@@ -70,7 +70,7 @@ export const isVisible = ({ s, e }: Span) => e > 0 && s < DAYS;
 const endOfRun = ({ finishedAt, endedAt, startedAt }: Run) => finishedAt ?? endedAt ?? startedAt;
 
 export function runSpan(run: Run, from: string, now: string): Span {
-  const end = isLiveSession(run) ? now : endOfRun(run);
+  const end = isLiveSession(run) ? (run.endedAt ?? now) : endOfRun(run);
   return { s: dayPos(from, run.startedAt), e: dayPos(from, end) };
 }
 

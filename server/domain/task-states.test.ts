@@ -24,6 +24,7 @@ test("each task's state is one line by the first rule that fits", () => {
     { task: { status: "done", completedAt: "2026-02-26T01:00:00" }, state: "done: Done 26 Feb | Done" },
     { task: { status: "canceled" }, state: "done: Canceled | Canceled" },
     { session: { status: "starting" }, state: "running: Running in Claude Code | Claude Code, running" },
+    { session: { status: "running", endedAt: at }, state: "idle: Computer offline | Computer offline" },
     { session: { finishedAt: at }, state: "waiting: Finished 14:05, waiting for you | Finished 14:05" },
     { session: {}, state: "waiting: Finished Mon 08:00, waiting for you | Finished Mon 08:00" },
     {

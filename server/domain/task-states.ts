@@ -88,6 +88,7 @@ function sessionState(
 ): TaskState | null {
   if (!session) return null;
   if (isLiveSession(session)) {
+    if (session.endedAt) return alike(t("Computer offline"), "idle");
     const agent = AGENT_LABEL[session.agent];
     return { text: t("Running in {0}", [agent]), short: t("{0}, running", [agent]), tone: "running" };
   }

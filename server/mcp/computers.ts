@@ -18,6 +18,13 @@ export async function userComputers(): Promise<Computers> {
   return here?.id ? { list: [here, ...others], hereId: here.id } : { list: others, hereId: null };
 }
 
+export function lastSeenText({ lastSeenAt }: Pick<Device, "lastSeenAt">): string {
+  if (!lastSeenAt) return "not seen yet";
+  const minutes = Math.round((Date.now() - Date.parse(lastSeenAt)) / 60_000);
+  if (minutes < 120) return `last seen ${minutes} min ago`;
+  return `last seen ${minutes < 2880 ? `${Math.round(minutes / 60)} h ago` : lastSeenAt.slice(0, 10)}`;
+}
+
 export const NO_COMPUTER = "None of the user's computers is signed in to Tavrenly.";
 
 /** The computer with this id or name, or the only one whose name begins so. */

@@ -1,8 +1,11 @@
+import { computersOff } from "../agents/this-device.ts";
 import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL } from "../domain/agents.ts";
+import { computerNeeded } from "../domain/computers.ts";
 import { isLiveSession } from "../domain/sessions.ts";
-import type { Session, SessionReport, SessionStatus, Task } from "../domain/types.ts";
+import type { Device, Session, SessionReport, SessionStatus, Task } from "../domain/types.ts";
 import { sessionUse, usageText } from "../domain/usage.ts";
 import { store } from "../store/facade.ts";
+import { lastSeenText } from "./computers.ts";
 import { reportCounts } from "./report-texts.ts";
 import { joined, stampText } from "./texts.ts";
 
@@ -15,15 +18,26 @@ export const SESSION_STATUS_TEXT: Record<SessionStatus, string> = {
   failed: "failed",
 };
 
+/** Says of a session whose agent rests with its computer that it does. */
+export const restingTextOf = (devices: readonly Device[]) => {
+  const off = computersOff(devices);
+  return (session: Session): string | null => {
+    const computer = computerNeeded(session, off);
+    return computer && `its computer isn't online (${lastSeenText(computer)})`;
+  };
+};
+
 /** Each session on a line, with what it handed back. */
 export async function sessionLines(
   sessions: readonly Session[],
   tasks: ReadonlyMap<number, Task>,
 ): Promise<string[]> {
-  const [reports, computers] = await Promise.all([
+  const [reports, devices] = await Promise.all([
     store.reportsForSessions(sessions.map(({ id }) => id)),
-    deviceNames(),
+    store.listDevices(),
   ]);
+  const names = new Map(devices.map(({ id, name }) => [id, name]));
+  const restingText = restingTextOf(devices);
   return sessions.map((session) => {
     const task = tasks.get(session.taskId);
     const report = reports.get(session.id)?.[0];
@@ -32,18 +46,14 @@ export async function sessionLines(
     const line = joined([
       `Session ${session.id}`,
       task ? `${task.key} ${task.title}` : `task #${session.taskId}`,
-      `${AGENT_LABEL[session.agent]} ${where(session, computers)}`,
-      SESSION_STATUS_TEXT[session.status],
+      `${AGENT_LABEL[session.agent]} ${where(session, names)}`,
+      restingText(session) ?? SESSION_STATUS_TEXT[session.status],
       stampText(timeOf(session, report)),
       report && report.outcome !== "done" && `handed back ${report.outcome}`,
       session.note,
     ]);
     return joined([counts ? `${line} (${counts})` : line, usage && `used ${usage}`]);
   });
-}
-
-async function deviceNames(): Promise<Map<string, string>> {
-  return new Map((await store.listDevices()).map(({ id, name }) => [id, name]));
 }
 
 function where({ agent, surface, deviceId }: Session, computers: ReadonlyMap<string, string>): string {

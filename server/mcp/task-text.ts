@@ -5,7 +5,7 @@ import { addUse, agentUseLine, hasUse, NO_USE, sessionUse } from "../domain/usag
 import { store } from "../store/facade.ts";
 import { sessionCaller } from "./caller.ts";
 import { numbered, reportText } from "./report-texts.ts";
-import { SESSION_STATUS_TEXT } from "./session-texts.ts";
+import { restingTextOf, SESSION_STATUS_TEXT } from "./session-texts.ts";
 import {
   dayText,
   doerName,
@@ -26,11 +26,12 @@ const RUNS_IN: Record<Surface, string> = {
 
 /** All there is to know about a task, for the agent that works on it. */
 export async function taskText(task: Task): Promise<string> {
-  const [names, { edges, tasks }, sessions, report] = await Promise.all([
+  const [names, { edges, tasks }, sessions, report, devices] = await Promise.all([
     placeNames(),
     neighboursOf(task),
     store.listSessions({ taskId: task.id }),
     store.latestReport(task.id),
+    store.listDevices(),
   ]);
   const keyOf = (taskId: number) => tasks.find(({ id }) => id === taskId)?.key ?? `#${taskId}`;
   const waitsFor = edges.filter((edge) => edge.toTaskId === task.id).map((edge) => keyOf(edge.fromTaskId));
@@ -54,7 +55,11 @@ export async function taskText(task: Task): Promise<string> {
     order.filter(Boolean).join("\n"),
     latest &&
       !reportIsLatest &&
-      joined([`Latest session: ${latest.id}`, SESSION_STATUS_TEXT[latest.status], latest.note]),
+      joined([
+        `Latest session: ${latest.id}`,
+        restingTextOf(devices)(latest) ?? SESSION_STATUS_TEXT[latest.status],
+        latest.note,
+      ]),
     report && reportText(report, reportIsLatest ? "Latest report" : "Last report, from an earlier session"),
     joined([
       `Created ${stampText(task.createdAt)}`,

@@ -115,7 +115,15 @@ function Page() {
         </ConfirmDialog>
       )}
       <AppRouterContext value={router}>
-        <ExecutionProvider devices={atlas} hereId={null} desktop={false} folders={null}>
+        <ExecutionProvider
+          devices={atlas}
+          hereId={null}
+          desktop={false}
+          folders={null}
+          off={[]}
+          isElsewhere={false}
+          readAt={Date.now()}
+        >
           <RequestStatus match={({ taskId }) => taskId === 7} />
         </ExecutionProvider>
       </AppRouterContext>

@@ -1,10 +1,11 @@
 import type { TaskNoteSnapshot } from "../../server/app/notes/snapshot.ts";
 import { attentionOf, attentionWords, eventLine, planOf } from "../../server/domain/attention.ts";
+import { offText } from "../../server/domain/computers.ts";
 import { isLiveSession } from "../../server/domain/sessions.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type { AgentPlan, Outcome, SessionStatus } from "../../server/domain/types.ts";
 
-type Known = Pick<TaskNoteSnapshot, "session" | "events" | "report">;
+type Known = Pick<TaskNoteSnapshot, "session" | "events" | "report" | "off">;
 
 export type AgentWords = {
   /** The agent waits for the user. */
@@ -30,7 +31,7 @@ const UNFINISHED: Partial<Record<Outcome, string>> = /* translated */ {
 };
 
 /** How the task's newest session stands, in a few words. */
-export function agentWords({ session, events, report }: Known, t: Translator): AgentWords | null {
+export function agentWords({ session, events, report, off }: Known, t: Translator): AgentWords | null {
   if (!session) return null;
   const { status } = session;
   const note = session.note ? t.generated(session.note) : "";
@@ -42,9 +43,10 @@ export function agentWords({ session, events, report }: Known, t: Translator): A
   const attention = attentionOf(events);
   const progress = events.findLast(({ kind }) => ["progress", "issue", "picked_up"].includes(kind));
   const said = attention?.text ? attention : progress;
+  const stands = off ? offText(off, t) : t(STANDS[status]);
   return {
     needs: attention !== null,
-    words: t(attention ? attentionWords(attention.kind) : STANDS[status]),
+    words: attention ? t(attentionWords(attention.kind)) : stands,
     detail: said?.text ? eventLine(said, t.language) : note,
     plan: planOf(events),
   };

@@ -24,7 +24,7 @@ function harnesses({ agents }: Device, t: Translator): string[] {
 
 /** What there is to choose from. The empty value leaves the choice to the project or to Tavrenly. */
 export function computerOptions(
-  { devices, hereId, desktop }: ExecutionContext,
+  { devices, desktop, ...context }: ExecutionContext,
   own: string | null,
   inherited: string | null,
   t: Translator,
@@ -44,7 +44,7 @@ export function computerOptions(
         return {
           value: device.id,
           label: device.name,
-          detail: `${deviceState(device, hereId, t)} · ${agents}`,
+          detail: `${deviceState(device, context, t)} · ${agents}`,
         };
       }),
   ];

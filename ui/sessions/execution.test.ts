@@ -29,6 +29,9 @@ const desktop: ExecutionContext = {
   hereId: "",
   desktop: true,
   folders: null,
+  off: [],
+  isElsewhere: false,
+  readAt: Date.parse("2026-03-05T10:00:00Z"),
 };
 const web: ExecutionContext = { ...desktop, devices: [usual, able], hereId: null, desktop: false };
 
@@ -45,8 +48,8 @@ test("a task runs on its own computer, else on this one, else on one that has wh
   expect(runsOn(web, null, ["missing"])).toBe("usual");
 
   const t = createTranslator("en");
-  const seen = { ...able, lastSeenAt: new Date().toISOString() };
-  expect([deviceState(here, "", t), deviceState(here, null, t), deviceState(seen, "", t)]).toEqual([
+  const seen = { ...able, lastSeenAt: "2026-03-05T09:59:00Z" };
+  expect([deviceState(here, desktop, t), deviceState(here, web, t), deviceState(seen, desktop, t)]).toEqual([
     "This computer",
     "Offline",
     "Online",

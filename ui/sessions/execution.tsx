@@ -11,10 +11,9 @@ import {
   SURFACES,
   surfaceOf,
 } from "../../server/domain/agents.ts";
-import { deviceOnline } from "../../server/domain/computers.ts";
+import { type ComputerOff, computerNeeded, deviceOnline } from "../../server/domain/computers.ts";
 import type { FoundFolders } from "../../server/domain/found-work.ts";
 import { deviceWithNeeds, missingOn } from "../../server/domain/needs.ts";
-import { stopsWithComputer } from "../../server/domain/sessions.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type { Agent, Device, Session, Surface } from "../../server/domain/types.ts";
 import { useTranslation } from "../shell/language.tsx";
@@ -29,24 +28,41 @@ export type ExecutionContext = {
   desktop: boolean;
   /** What was found on this computer, and where tasks without a folder get one. Null in web mode. */
   folders: (FoundFolders & { workspaces: string }) | null;
+  /** The other computers that are off. */
+  off: readonly ComputerOff[];
+  /** An agent is at work on another computer, which may be off before it says anything. */
+  isElsewhere: boolean;
+  /** When this was read, in milliseconds. By then a computer was on or off: a page may stay open, a clock be wrong. */
+  readAt: number;
 };
 
-const NOWHERE: ExecutionContext = { devices: [], hereId: null, desktop: false, folders: null };
+const NOWHERE: ExecutionContext = {
+  ...{ devices: [], hereId: null, desktop: false, folders: null },
+  ...{ off: [], isElsewhere: false, readAt: 0 },
+};
 
 const Execution = createContext(NOWHERE);
 
-/** When the page read what it knows of the computers, and when it last asked for it. */
-const ReadAt = createContext({ time: 0, asked: 0 });
+/** When the page got what it knows of the computers, or last asked for it. */
+const AskedAt = createContext({ time: 0 });
 
 export function ExecutionProvider({ children, ...context }: ExecutionContext & { children: ReactNode }) {
   const { devices } = context;
   // biome-ignore lint/correctness/useExhaustiveDependencies: every answer brings another list
-  const readAt = useMemo(() => ({ time: Date.now(), asked: Date.now() }), [devices]);
+  const askedAt = useMemo(() => ({ time: Date.now() }), [devices]);
   return (
     <Execution value={context}>
-      <ReadAt value={readAt}>{children}</ReadAt>
+      <AskedAt value={askedAt}>
+        {children}
+        {context.isElsewhere && <SignsOfLife />}
+      </AskedAt>
     </Execution>
   );
+}
+
+function SignsOfLife() {
+  useSignsOfLife();
+  return null;
 }
 
 export const useExecution = () => useContext(Execution);
@@ -65,7 +81,7 @@ const MINUTE = 60_000;
  */
 export function useSignsOfLife(isShown = true): void {
   const refresh = useQuietRefresh();
-  const readAt = useContext(ReadAt);
+  const askedAt = useContext(AskedAt);
   const isWanted = useOtherComputers().length > 0 && isShown;
   useEffect(() => {
     if (!isWanted) return;
@@ -73,10 +89,10 @@ export function useSignsOfLife(isShown = true): void {
     const look = () => {
       clearTimeout(timer);
       if (document.visibilityState !== "visible") return;
-      const left = readAt.asked + MINUTE - Date.now();
+      const left = askedAt.time + MINUTE - Date.now();
       if (left <= 0) {
         // Several may show it: one asks for all.
-        readAt.asked = Date.now();
+        askedAt.time = Date.now();
         refresh();
       }
       timer = setTimeout(look, left > 0 ? left : MINUTE);
@@ -87,18 +103,12 @@ export function useSignsOfLife(isShown = true): void {
       clearTimeout(timer);
       document.removeEventListener("visibilitychange", look);
     };
-  }, [isWanted, readAt, refresh]);
+  }, [isWanted, askedAt, refresh]);
 }
 
 /** The other computer on which the session's agent would be at work, if that is off. */
-export function useComputerOff(session: Pick<Session, "status" | "surface" | "deviceId">): Device | null {
-  const computer = useOtherComputers().find(({ id }) => id === session.deviceId);
-  const isNeeded = computer !== undefined && stopsWithComputer(session);
-  useSignsOfLife(isNeeded);
-  // A page that hasn't asked for long doesn't take the computer for off.
-  const { time } = useContext(ReadAt);
-  return isNeeded && !deviceOnline(computer, time) ? computer : null;
-}
+export const useComputerOff = (session: Session): ComputerOff | null =>
+  computerNeeded(session, useExecution().off);
 
 type TaskDevice = {
   device: Device | null;
@@ -139,9 +149,13 @@ export const useTaskDevice = (chosen: string | null, agent: Agent, needs?: reado
 export const useComputerChoice = (own: string | null): boolean =>
   useExecution().devices.filter(({ id }) => id !== "").length > 1 || own !== null;
 
-export function deviceState(device: Device, hereId: string | null, t: Translator): string {
+export function deviceState(
+  device: Device,
+  { hereId, readAt }: Pick<ExecutionContext, "hereId" | "readAt">,
+  t: Translator,
+): string {
   if (device.id === hereId) return t("This computer");
-  return deviceOnline(device) ? t("Online") : t("Offline");
+  return deviceOnline(device, readAt) ? t("Online") : t("Offline");
 }
 
 /** What may keep the agent of a task from working as it is set up. */

@@ -14,7 +14,15 @@ const folders = { projects: {}, areas: { acme: [found] }, workspaces: "/data/wor
 const wordsOf = (content: ReactNode) =>
   renderToStaticMarkup(
     <AppRouterContext value={{} as never}>
-      <ExecutionProvider devices={[]} hereId="" desktop folders={folders}>
+      <ExecutionProvider
+        devices={[]}
+        hereId=""
+        desktop
+        folders={folders}
+        off={[]}
+        isElsewhere={false}
+        readAt={0}
+      >
         {content}
       </ExecutionProvider>
     </AppRouterContext>,

@@ -16,7 +16,7 @@ import {
   useLaunchState,
 } from "../shell/live-state.ts";
 import { cx } from "../shell/ui.tsx";
-import { useOtherComputers, useSignsOfLife } from "./execution.tsx";
+import { useExecution, useOtherComputers, useSignsOfLife } from "./execution.tsx";
 
 type Words = { text: string; title: string };
 
@@ -83,8 +83,9 @@ export function RequestChip({ request, now, link = true, className }: ChipProps)
   const status = statusAt(request, now);
   const isPending = status === "pending";
   const computer = useOtherComputers().find((device) => device.id === deviceId);
+  const { readAt } = useExecution();
   useSignsOfLife(isPending);
-  const { text, title } = wordsOf(request, now, !!computer && !deviceOnline(computer, now), t);
+  const { text, title } = wordsOf(request, now, !!computer && !deviceOnline(computer, readAt), t);
   const tryAnother = () =>
     send("tavrenly:remote-start", {
       kind: "start",

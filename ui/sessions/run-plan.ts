@@ -208,7 +208,10 @@ function notesOnWhatHappens(
   const pullsIn = request.kind === "resume" && request.from === "cloud";
 
   if (!deviceOnline(computer, now)) {
-    say("clock", `${offSentence(computer, now, t)}. ${t("The request waits there for 10 minutes.")}`);
+    say(
+      "clock",
+      `${offSentence({ ...computer, readAt: now }, t)}. ${t("The request waits there for 10 minutes.")}`,
+    );
   }
   if (remoteStart !== "auto") say("user", t("It waits for you at {0}: allow it in Tavrenly there.", [name]));
   else if (surface === "cloud") {

@@ -15,7 +15,7 @@ import { useTranslation } from "../shell/language.tsx";
 import { noteSentRequest, useClock } from "../shell/live-state.ts";
 import { Button, IconButton, toast } from "../shell/ui.tsx";
 import { AnswerBox, replyElsewhere } from "./answer-forms.tsx";
-import { useOtherComputers, useSignsOfLife } from "./execution.tsx";
+import { useExecution, useOtherComputers, useSignsOfLife } from "./execution.tsx";
 import { CodeLine, useCode } from "./run-code.tsx";
 import { ComputerFacts } from "./run-computer.tsx";
 import { type Asked, inOrder, openingOf, runPlan, whyFixed, wordsOf } from "./run-plan.ts";
@@ -59,8 +59,9 @@ function RunSheet({ asked, computers, onClose }: SheetProps) {
   const { request, task } = asked;
   const isStart = request.kind === "start";
   const now = useClock(10_000);
+  const { readAt } = useExecution();
   useSignsOfLife();
-  const [opening] = useState(() => openingOf(asked, computers, lastUsed, Date.now()));
+  const [opening] = useState(() => openingOf(asked, computers, lastUsed, readAt));
   const [isFinePointer] = useState(() => matchMedia("(pointer: fine)").matches);
   const [deviceId, setDeviceId] = useState(opening.deviceId);
   const [agent, setAgent] = useState(request.agent);
@@ -73,7 +74,7 @@ function RunSheet({ asked, computers, onClose }: SheetProps) {
   const { isFixed } = opening;
   const listed = inOrder(computers, opening.order);
   const computer = listed.find(({ id }) => id === deviceId) ?? null;
-  const plan = runPlan(asked, { isFixed, computer, agent, surface: place }, listed, now, t);
+  const plan = runPlan(asked, { isFixed, computer, agent, surface: place }, listed, readAt, t);
   const words = wordsOf(request, computer, text, t);
   const code = useCode(computer?.remoteCode !== false, now);
   const canSend =
@@ -155,7 +156,7 @@ function RunSheet({ asked, computers, onClose }: SheetProps) {
   }
 
   const needs = (isStart && task?.needs) || [];
-  const facts = (shown: Device) => <ComputerFacts {...{ agent, needs, now }} computer={shown} />;
+  const facts = (shown: Device) => <ComputerFacts {...{ agent, needs }} now={readAt} computer={shown} />;
   return (
     <Dialog
       label={words.title}

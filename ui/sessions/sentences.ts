@@ -1,6 +1,7 @@
 import { AGENT_LABEL, APP_LABEL } from "../../server/domain/agents.ts";
+import type { ComputerOff } from "../../server/domain/computers.ts";
 import type { Translator } from "../../server/domain/translate.ts";
-import type { Agent, Device, Outcome, Surface } from "../../server/domain/types.ts";
+import type { Agent, Outcome, Surface } from "../../server/domain/types.ts";
 import { lastSeenText } from "./run-words.ts";
 
 /* What every screen says of a session in the same words. Each writes its times in its own way. */
@@ -24,8 +25,8 @@ export const quietSentence = (agent: Agent, surface: Surface, t: Translator): st
     : t("{0} hasn't checked in yet. It may be waiting for you in its terminal.", [AGENT_LABEL[agent]]);
 
 /** For an agent whose computer is off. */
-export function offSentence({ name, lastSeenAt }: Device, now: number, t: Translator): string {
-  const seen = lastSeenText(lastSeenAt, now, t).replace(/^./, (letter) => letter.toLowerCase());
+export function offSentence({ name, lastSeenAt, readAt }: Omit<ComputerOff, "id">, t: Translator): string {
+  const seen = lastSeenText(lastSeenAt, readAt, t).replace(/^./, (letter) => letter.toLowerCase());
   return t("{0} isn't online ({1})", [name, seen]);
 }
 

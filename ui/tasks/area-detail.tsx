@@ -111,8 +111,8 @@ function Section({ title, note, control, children }: SectionProps) {
 
 function Computer({ computer, area, projects }: { computer: Device; area: Area; projects: Project[] }) {
   const t = useTranslation();
-  const { desktop, hereId } = useExecution();
-  const local = desktop && computer.id === hereId;
+  const execution = useExecution();
+  const local = execution.desktop && computer.id === execution.hereId;
   const names = projectsOn(computer, local, projects)
     .map(({ name }) => name)
     .join(", ");
@@ -124,7 +124,7 @@ function Computer({ computer, area, projects }: { computer: Device; area: Area; 
       <div className="min-w-0 flex-1 py-1" title={names}>
         <p className="flex gap-2">
           <span className="truncate">{computer.name}</span>
-          <span className="flex-none text-mut2">{deviceState(computer, hereId, t)}</span>
+          <span className="flex-none text-mut2">{deviceState(computer, execution, t)}</span>
         </p>
         {about && <p className="truncate text-caption text-mut">{about}</p>}
       </div>

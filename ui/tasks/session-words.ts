@@ -7,12 +7,12 @@ import {
   TASK_CANCELED,
   waitingInTerminal,
 } from "../../server/domain/attention.ts";
+import type { ComputerOff } from "../../server/domain/computers.ts";
 import { fmtTime } from "../../server/domain/dates.ts";
 import { isAnswers, isLiveSession } from "../../server/domain/sessions.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type {
   Agent,
-  Device,
   Session,
   SessionEvent,
   SessionReport,
@@ -47,7 +47,7 @@ export type Known = {
   /** The agent first asks about its folder. */
   asksTrust: boolean;
   /** The session's computer, if that is off. */
-  off: Device | null;
+  off: ComputerOff | null;
 };
 
 export function statusLine(known: Known, now: Date, t: Translator): { tone: Tone; text: string } {
@@ -89,7 +89,7 @@ function liveLine({ session, events, reports, asksTrust, off }: Known, now: Date
 
   const attention = attentionOf(events);
   if (attention) return needsYou(eventLine(attention, t.language));
-  if (off) return { tone: "dim" as const, text: offSentence(off, now.getTime(), t) };
+  if (off) return { tone: "dim" as const, text: offSentence(off, t) };
   if (status === "starting" && surface === "desktop") return needsYou(t.generated(desktopStartText(agent)));
   if (asksTrust && surface === "terminal" && !checkedIn(events)) return needsYou(t(TRUST_WAITING));
   if (surface !== "cloud" && waitingInTerminal(session, events, now)) {

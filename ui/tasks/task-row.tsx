@@ -3,6 +3,7 @@ import { memo } from "react";
 import type { TaskContext } from "../../server/app/data/task-context.ts";
 import { AGENT_LABEL } from "../../server/domain/agents.ts";
 import { attentionOf, attentionWords } from "../../server/domain/attention.ts";
+import { offText } from "../../server/domain/computers.ts";
 import { isOpenTask } from "../../server/domain/counts.ts";
 import { dueInfo } from "../../server/domain/date-words.ts";
 import { parseLocal } from "../../server/domain/dates.ts";
@@ -109,7 +110,7 @@ function SessionSignal({ session, ctx }: { session: Session; ctx: TaskContext })
   const attention = attentionOf(ctx.sessionEvents[session.id] ?? []);
   let words = t("Session finished");
   if (attention) words = t(attentionWords(attention.kind));
-  else if (off) words = `${off.name}${t(" · offline")}`;
+  else if (off) words = offText(off, t);
   else if (live) words = `${t(AGENT_LABEL[session.agent])} ${t(session.status)}`;
   return (
     <span className={cx("signal", (attention || !live) && "needs")} title={attention?.text || words}>

@@ -3,6 +3,7 @@ import { cloudMcpUrl } from "../../account/service.ts";
 import { mcpLinks } from "../../agents/mcp-links.ts";
 import { thisDevice } from "../../agents/this-device.ts";
 import { AGENTS } from "../../domain/agents.ts";
+import { computerNeeded } from "../../domain/computers.ts";
 import type { Agent, AgentTools, Device, Outcome, Session } from "../../domain/types.ts";
 import { mcpUrl } from "../../process/address.ts";
 import { MODE } from "../../process/mode.ts";
@@ -15,6 +16,8 @@ export type SessionBrief = Pick<Session, "id" | "status" | "agent" | "surface" |
   title: string | null;
   /** Of its newest report. */
   outcome: Outcome | null;
+  /** Its agent rests with its computer. */
+  isOff: boolean;
 };
 
 export type Computer = Omit<Device, "agents" | "createdAt" | "revokedAt" | "otherSessions"> & {
@@ -100,16 +103,18 @@ const withoutModels = ({ models: _, ...tools }: AgentTools) => tools;
 async function briefsOf(sessions: readonly Session[]): Promise<(session: Session) => SessionBrief> {
   const taskIds = [...new Set(sessions.map(({ taskId }) => taskId))];
   const finished = sessions.filter(({ status }) => status === "finished").map(({ id }) => id);
-  const [tasks, reports] = await Promise.all([
+  const [off, tasks, reports] = await Promise.all([
+    pagePlan.computersOff(),
     taskIds.length > 0 ? store.listTasks({ ids: taskIds }) : [],
     store.reportBriefs(finished),
   ]);
   const byId = new Map(tasks.map((task) => [task.id, task]));
-  return ({ id, taskId, status, agent, surface, startedAt }) => ({
+  return ({ id, taskId, status, agent, surface, deviceId, startedAt }) => ({
     ...{ id, status, agent, surface, startedAt },
     key: byId.get(taskId)?.key ?? null,
     title: byId.get(taskId)?.title ?? null,
     outcome: reports.get(id)?.outcome ?? null,
+    isOff: computerNeeded({ status, surface, deviceId }, off) !== null,
   });
 }
 

@@ -1,3 +1,5 @@
+import { computersOff } from "../../agents/this-device.ts";
+import { asFarAsKnown } from "../../domain/computers.ts";
 import type { Task } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
 import { oncePerRequest } from "../../process/request.ts";
@@ -8,6 +10,10 @@ function shared<T>(read: () => Promise<T[]>): () => Promise<T[]> {
   const once = oncePerRequest(read);
   return async () => [...(await once())];
 }
+
+const devices = shared(() => store.listDevices());
+
+const sessions = shared(() => store.listSessions());
 
 const tasks = shared(() => store.listTasks());
 
@@ -29,6 +35,12 @@ export const pagePlan = {
   },
   projects: shared(() => store.listProjects()),
   areas: shared(() => store.listAreas()),
-  sessions: shared(() => store.listSessions()),
-  devices: shared(() => store.listDevices()),
+  sessions,
+  /** For what is drawn of agents' work. */
+  async runs() {
+    const [all, off] = await Promise.all([sessions(), pagePlan.computersOff()]);
+    return off.length > 0 ? all.map((session) => asFarAsKnown(session, off)) : all;
+  },
+  devices,
+  computersOff: async () => computersOff(await devices()),
 };

@@ -4,7 +4,7 @@ import { runsHere } from "../../agents/this-device.ts";
 import { trustCheck } from "../../agents/trust.ts";
 import { deviceConfig } from "../../device/config.ts";
 import { awaitedSince, isFromOutside, needOf } from "../../domain/attention.ts";
-import { deviceOnline } from "../../domain/computers.ts";
+import { computerNeeded, deviceOnline } from "../../domain/computers.ts";
 import { nowStamp, todayStr } from "../../domain/dates.ts";
 import { isLiveSession } from "../../domain/sessions.ts";
 import { taskHref } from "../../domain/tasks.ts";
@@ -39,7 +39,7 @@ export async function sessionsPage(asked: string | null): Promise<SessionsData> 
 async function ownSessions(
   asked: string | null,
 ): Promise<Omit<SessionsData, "others" | "isLooking" | "now">> {
-  const [version, sessions, tasks, projects, edges, doneTimes, devices] = await Promise.all([
+  const [version, sessions, tasks, projects, edges, doneTimes, devices, computersOff] = await Promise.all([
     store.stateVersion(),
     pagePlan.sessions(),
     pagePlan.tasks(),
@@ -47,6 +47,7 @@ async function ownSessions(
     store.listEdges(),
     store.doneTimes(),
     pagePlan.devices(),
+    pagePlan.computersOff(),
   ]);
   const live = sessions.filter(isLiveSession);
   const atWork = [...live, ...(await reopenedSessions(live))];
@@ -57,6 +58,7 @@ async function ownSessions(
     endOf(session, doneTimes.get(session.id), tasksById.get(session.taskId));
   const groups = groupSessions(sessions, {
     needsUser: (session) => needOf(session, eventsOf(session)) !== null,
+    isOff: (session) => computerNeeded(session, computersOff) !== null,
     endOf: ended,
     today: todayStr(),
     asked,
@@ -85,6 +87,7 @@ async function ownSessions(
       // A report begins with it.
       note: report && status !== "failed" ? null : session.note,
       device: devices.find((device) => device.id === deviceId)?.name ?? null,
+      off: computerNeeded(session, computersOff),
       endAt: isLive || status === "finished" ? null : ended(session),
       task: task ? { id: task.id, key: task.key, title: task.title } : null,
       project: project ? { id: project.id, name: project.name } : null,

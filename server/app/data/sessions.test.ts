@@ -17,6 +17,7 @@ const session = (id: string, status: Session["status"], startedAt: string, chang
 const grouped = (sessions: Session[], asked: string | null = null) =>
   groupSessions(sessions, {
     needsUser: ({ id }) => id.startsWith("asks"),
+    isOff: ({ deviceId }) => deviceId === "off",
     endOf: (ended) => endOf(ended, undefined, undefined),
     today: "2026-03-03",
     asked,
@@ -30,10 +31,11 @@ test("sessions are grouped by what they need from the user", () => {
     session("late", "finished", "2026-03-03T08:00", { finishedAt: "2026-03-03T12:00" }),
     session("asks-new", "starting", "2026-03-03T09:30"),
     session("early", "finished", "2026-03-03T11:00"),
-    session("asks-old", "running", "2026-03-02T09:00"),
+    session("asks-old", "running", "2026-03-02T09:00", { deviceId: "off" }),
     session("run-new", "running", "2026-03-03T10:00"),
     session("run-old", "running", "2026-03-01T10:00"),
     session("new", "starting", "2026-03-03T11:59"),
+    session("rests", "running", "2026-03-02T10:00", { deviceId: "off" }),
     session("failed", "failed", "2026-03-03T00:00"),
     session("closed", "closed", "2026-03-01T10:00", { endedAt: "2026-03-03T10:00" }),
     session("done", "done", "2026-03-02T23:59"),
@@ -44,17 +46,18 @@ test("sessions are grouped by what they need from the user", () => {
     attention: "asks-old asks-new",
     starting: "new",
     running: "run-old run-new",
+    off: "rests",
     today: "closed failed",
     earlier: "done",
   });
-  expect(groups.map(({ id }) => id).join(" ")).toBe("finished attention starting running today earlier");
+  expect(groups.map(({ id }) => id).join(" ")).toBe("finished attention starting running off today earlier");
 
   const initial = (of: Session[], asked: string | null = null) => initialSession(grouped(of, asked), asked);
   expect(initial(sessions, "closed")).toBe("closed");
   expect(initial(sessions, "gone")).toBe("late");
   expect(initial(sessions.slice(3))).toBe("asks-old");
   expect(initial(sessions.slice(4))).toBe("run-old");
-  expect(initial(sessions.slice(7))).toBe("failed");
+  expect(initial(sessions.slice(8))).toBe("failed");
   expect(initial([])).toBeNull();
 });
 

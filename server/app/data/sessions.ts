@@ -1,4 +1,5 @@
 import { agentOf } from "../../domain/agents.ts";
+import type { ComputerOff } from "../../domain/computers.ts";
 import { isOpenTask } from "../../domain/counts.ts";
 import { dateOnly } from "../../domain/dates.ts";
 import { isLiveSession, outsideConversation } from "../../domain/sessions.ts";
@@ -23,6 +24,8 @@ import type {
 export type SessionItem = Omit<Session, "taskId" | "usage"> & {
   /** Of the account's computer that it runs on. */
   device: string | null;
+  /** The computer that its agent needs to go on, if that is off. */
+  off: ComputerOff | null;
   /** Null as long as it goes on or waits for the user. */
   endAt: string | null;
   /** Null once it is deleted. */
@@ -61,7 +64,7 @@ export type SessionWork = {
   untaken: string | null;
 };
 
-type GroupId = "finished" | "attention" | "starting" | "running" | "today" | "earlier";
+type GroupId = "finished" | "attention" | "starting" | "running" | "off" | "today" | "earlier";
 
 export type SessionGroup<Item = SessionItem> = { id: GroupId; name: string; items: Item[] };
 
@@ -120,6 +123,7 @@ export function endOf(session: Session, doneAt: string | undefined, task: Task |
 
 type Grouping = {
   needsUser: (session: Session) => boolean;
+  isOff: (session: Session) => boolean;
   endOf: (session: Session) => string;
   today: string;
   /** The session that the address names: it is listed however long ago it ended. */
@@ -129,7 +133,7 @@ type Grouping = {
 /** The sessions by what the user has to do about them. */
 export function groupSessions(
   sessions: readonly Session[],
-  { needsUser, endOf, today, asked }: Grouping,
+  { needsUser, isOff, endOf, today, asked }: Grouping,
 ): SessionGroup<Session>[] {
   const finished = sessions.filter(({ status }) => status === "finished");
   const live = sessions
@@ -144,6 +148,7 @@ export function groupSessions(
   const before = over.filter((ended) => !isToday(ended));
   const earlier = before.filter(({ session }, place) => place < EARLIER || session.id === asked);
   const calm = live.filter((session) => !needsUser(session));
+  const atWork = calm.filter((session) => !isOff(session));
   const groups: SessionGroup<Session>[] = [
     {
       id: "finished",
@@ -151,8 +156,9 @@ export function groupSessions(
       items: finished.sort(latest(({ finishedAt, startedAt }) => finishedAt ?? startedAt)),
     },
     { id: "attention", name: "Needs attention", items: live.filter(needsUser) },
-    { id: "starting", name: "Starting", items: calm.filter(({ status }) => status === "starting") },
-    { id: "running", name: "Running", items: calm.filter(({ status }) => status === "running") },
+    { id: "starting", name: "Starting", items: atWork.filter(({ status }) => status === "starting") },
+    { id: "running", name: "Running", items: atWork.filter(({ status }) => status === "running") },
+    { id: "off", name: "Computer offline", items: calm.filter(isOff) },
     { id: "today", name: "Ended today", items: over.filter(isToday).map(({ session }) => session) },
     { id: "earlier", name: "Earlier", items: earlier.map(({ session }) => session) },
   ];
@@ -171,7 +177,7 @@ export function initialSession(
     all.find(({ id }) => id === asked) ??
     of("finished")[0] ??
     of("attention")[0] ??
-    of("starting", "running").sort(newestFirst).at(-1) ??
+    of("starting", "running", "off").sort(newestFirst).at(-1) ??
     all.sort(newestFirst)[0];
   return choice?.id ?? null;
 }

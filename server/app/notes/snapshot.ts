@@ -1,6 +1,17 @@
 import { createHash } from "node:crypto";
+import { computersOff, runsHere } from "../../agents/this-device.ts";
+import { type ComputerOff, computerNeeded } from "../../domain/computers.ts";
 import { projectColor } from "../../domain/palette.ts";
-import type { Area, Project, Session, SessionEvent, SessionReport, Task } from "../../domain/types.ts";
+import { isLiveSession } from "../../domain/sessions.ts";
+import type {
+  Area,
+  Device,
+  Project,
+  Session,
+  SessionEvent,
+  SessionReport,
+  Task,
+} from "../../domain/types.ts";
 import { store } from "../../store/facade.ts";
 
 /**
@@ -23,6 +34,8 @@ export type TaskNoteSnapshot = {
   session: Session | null;
   events: SessionEvent[];
   report: Pick<SessionReport, "outcome" | "summary"> | null;
+  /** The computer that the session's agent needs to go on, if that is off. */
+  off: Pick<Device, "name"> | null;
 };
 
 /** The task that a note was opened for: its id may have gone to another one since. */
@@ -34,6 +47,7 @@ type Known = {
   session: Session | null | undefined;
   events: SessionEvent[] | undefined;
   reports: readonly SessionReport[] | undefined;
+  off: readonly ComputerOff[];
 };
 
 const REPORTS = 5;
@@ -53,9 +67,10 @@ export async function noteSnapshot(
     task.projectId ? store.getProject(task.projectId) : null,
     store.listSessions({ taskId: id }),
   ]);
-  const [events, reports] = await Promise.all([
+  const [events, reports, off] = await Promise.all([
     store.sessionEventsFor(session ? [session.id] : []),
     session && store.reportsForTasks([id], REPORTS),
+    offAmong(session ? [session] : []),
   ]);
   return snapshotOf(scope, task, {
     project,
@@ -63,7 +78,14 @@ export async function noteSnapshot(
     session,
     events: session && events[session.id],
     reports: reports?.get(id),
+    off,
   });
+}
+
+/** The notes are compared every few seconds: only for an agent that works on another computer are these asked for. */
+async function offAmong(sessions: readonly Session[]): Promise<ComputerOff[]> {
+  const isElsewhere = sessions.some((session) => isLiveSession(session) && !runsHere(session.deviceId));
+  return isElsewhere ? computersOff(await store.listDevices()) : [];
 }
 
 /**
@@ -89,9 +111,10 @@ export async function noteVersions(scope: string, notes: readonly NoteTask[]): P
   for (const session of sessions) {
     if (shown.has(session.taskId) && !newest.has(session.taskId)) newest.set(session.taskId, session);
   }
-  const [events, reports] = await Promise.all([
+  const [events, reports, off] = await Promise.all([
     store.sessionEventsFor([...newest.values()].map(({ id }) => id)),
     store.reportsForTasks([...newest.keys()], REPORTS),
+    offAmong([...newest.values()]),
   ]);
   return notes.map(({ id }) => {
     const task = shown.get(id);
@@ -104,6 +127,7 @@ export async function noteVersions(scope: string, notes: readonly NoteTask[]): P
             session,
             events: session && events[session.id],
             reports: reports.get(id),
+            off,
           })
         : null,
     );
@@ -113,11 +137,12 @@ export async function noteVersions(scope: string, notes: readonly NoteTask[]): P
 function snapshotOf(
   scope: string,
   task: Task,
-  { project, areas, session, events = [], reports = [] }: Known,
+  { project, areas, session, events = [], reports = [], off }: Known,
 ): TaskNoteSnapshot {
   const { id, key, title, status, dueDate, createdAt, priority, plannedDate, subtasks } = task;
   const area = areas.find((one) => one.id === (project?.areaId ?? task.areaId));
   const report = session && reports.find(({ sessionId }) => sessionId === session.id);
+  const computer = session && computerNeeded(session, off);
   return {
     scope,
     task: { id, key, title, status, dueDate, createdAt, priority, plannedDate },
@@ -132,6 +157,7 @@ function snapshotOf(
     session: session ?? null,
     events,
     report: report ? { outcome: report.outcome, summary: report.summary } : null,
+    off: computer ? { name: computer.name } : null,
   };
 }
 

@@ -14,7 +14,7 @@ import type {
 import { MODE } from "../../process/mode.ts";
 import { askForFolder } from "../../sessions/folder-requests.ts";
 import { store } from "../../store/facade.ts";
-import { NO_COMPUTER, namesOf, pickComputer, userComputers } from "../computers.ts";
+import { lastSeenText, NO_COMPUTER, namesOf, pickComputer, userComputers } from "../computers.ts";
 import { areaField, projectField, taskKeyField } from "../fields.ts";
 import { resolveArea, resolveProject, taskByKey } from "../lookups.ts";
 import { refuse } from "../refusal.ts";
@@ -52,7 +52,7 @@ function computerText(device: Device, askedHere: string | null): string {
   const head = joined([
     id ? `${name} (id ${id})` : name,
     platformName(platform),
-    askedHere ? "this computer" : seenText(device),
+    askedHere ? "this computer" : deviceOnline(device) ? "online" : lastSeenText(device),
     isDefault && "default",
     appVersion && `Tavrenly ${appVersion}`,
   ]);
@@ -66,15 +66,6 @@ function computerText(device: Device, askedHere: string | null): string {
       : ["Hasn't looked for Claude Code and Codex yet."]),
   ];
   return [head, ...lines.map((line) => `- ${line}`)].join("\n");
-}
-
-function seenText(device: Device): string {
-  const { lastSeenAt } = device;
-  if (deviceOnline(device)) return "online";
-  if (!lastSeenAt) return "not seen yet";
-  const minutes = Math.round((Date.now() - Date.parse(lastSeenAt)) / 60_000);
-  if (minutes < 120) return `last seen ${minutes} min ago`;
-  return `last seen ${minutes < 2880 ? `${Math.round(minutes / 60)} h ago` : lastSeenAt.slice(0, 10)}`;
 }
 
 /** What another computer does with a session that an agent asks it for. */

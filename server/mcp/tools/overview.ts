@@ -6,6 +6,7 @@ import type { Preference, Session, Task } from "../../domain/types.ts";
 import { store } from "../../store/facade.ts";
 import { isDueOn, isOverdue } from "../due.ts";
 import { defineTool } from "../registry.ts";
+import { restingTextOf } from "../session-texts.ts";
 import {
   agendaEventLine,
   block,
@@ -30,12 +31,13 @@ export const getOverview = defineTool({
   async handler() {
     const now = new Date();
     const today = toDateStr(now);
-    const [names, tasks, events, finished, live, preferences] = await Promise.all([
+    const [names, tasks, events, finished, live, devices, preferences] = await Promise.all([
       placeNames(),
       store.listTasks(),
       store.occurrences(today, today),
       store.listSessions({ status: ["finished"] }),
       store.listSessions({ status: LIVE_STATUSES }),
+      store.listDevices(),
       store.listPreferences().catch(() => []),
     ]);
     const areas = [...names.areas.values()];
@@ -63,9 +65,10 @@ export const getOverview = defineTool({
     const waiting = finished.map((session) =>
       joined([keyOf(session), `session ${session.id}`, session.note || "finished"]),
     );
+    const restingText = restingTextOf(devices);
     const running = live.map((session) => {
       const since = `${AGENT_LABEL[session.agent]} since ${stampText(session.startedAt)}`;
-      return joined([keyOf(session), `session ${session.id}`, since]);
+      return joined([keyOf(session), `session ${session.id}`, since, restingText(session)]);
     });
 
     return [

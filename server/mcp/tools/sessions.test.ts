@@ -1,4 +1,5 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
+import { deviceOf, sessionOf } from "../../domain/records.testing.ts";
 import { store } from "../../store/facade.ts";
 import { startDay } from "../agent.testing.ts";
 
@@ -45,6 +46,22 @@ test("sessions are listed with what they handed back", async () => {
   const { id } = (await store.latestReport(till!.id))!;
   await store.setReportChanges(id, "Use euros", "2026-03-05T09:30:00");
   expect(await call("list_sessions", { task: "DEV-1" })).toContain("· running · 2026-03-05 09:30:00 ·");
+});
+
+test("an agent whose computer is off isn't said to run", async () => {
+  const { call } = await startDay();
+  await call("create_task", { title: "Stock" });
+  const [task] = await store.listTasks();
+  const lastSeenAt = new Date(Date.now() - 90 * 60_000).toISOString();
+  const session = sessionOf(task!.id, { status: "running", deviceId: "l-1" });
+  vi.spyOn(store, "listDevices").mockResolvedValue([deviceOf("l-1", { name: "Laptop", lastSeenAt })]);
+  vi.spyOn(store, "listSessions").mockResolvedValue([session]);
+  const told = await Promise.all([
+    call("list_sessions", { status: "running" }),
+    call("get_overview"),
+    call("get_task", { task: task!.key }),
+  ]);
+  for (const text of told) expect(text).toContain("its computer isn't online (last seen 90 min ago)");
 });
 
 test("preferences are saved in the user's words, and an edit says what it did", async () => {

@@ -3,7 +3,6 @@ import { type ReactNode, useState } from "react";
 import type { Computer, Endpoint, SessionBrief } from "../../../server/app/data/computers-page.ts";
 import { AGENT_LABEL } from "../../../server/domain/agents.ts";
 import { platformName } from "../../../server/domain/computers.ts";
-import { stopsWithComputer } from "../../../server/domain/sessions.ts";
 import { actions } from "../../actions.ts";
 import { ComputerTag, PresenceDot } from "../../sessions/computer-facts.tsx";
 import { useDeviceSetting } from "../../sessions/device-setting.ts";
@@ -161,7 +160,7 @@ export function ComputerCard(props: CardProps) {
           <p className="flex h-item items-center text-mut">{t("Nothing running or waiting")}</p>
         )}
         {sessions.map((session) => (
-          <SessionLine key={session.id} session={session} isOnline={isOnline} now={now} />
+          <SessionLine key={session.id} session={session} now={now} />
         ))}
         {more > 0 && (
           <Link
@@ -231,12 +230,9 @@ function Row({ label, title, children }: { label: string; title?: string; childr
   );
 }
 
-type LineProps = { session: SessionBrief; isOnline: boolean; now: number };
-
-function SessionLine({ session, isOnline, now }: LineProps) {
+function SessionLine({ session, now }: { session: SessionBrief; now: number }) {
   const t = useTranslation();
   const { id, status, agent, surface, key, title } = session;
-  const stands = isOnline || !stopsWithComputer(session) ? sessionState(session, now, t) : t("Offline");
   return (
     <Link
       href={`/sessions?s=${id}`}
@@ -250,7 +246,7 @@ function SessionLine({ session, isOnline, now }: LineProps) {
       <span className="min-w-0 flex-1 truncate text-fg2">{title ?? t("Deleted task")}</span>
       <AgentIcon agent={agent} className={agent === "claude" ? "text-claude" : "text-codex"} />
       <SurfaceIcon surface={surface} className="text-mut" />
-      <span className="flex-none text-control text-mut">{stands}</span>
+      <span className="flex-none text-control text-mut">{sessionState(session, now, t)}</span>
     </Link>
   );
 }

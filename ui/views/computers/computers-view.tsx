@@ -22,7 +22,7 @@ export function ComputersView({ page }: { page: ComputersPage }) {
   const action = useAction();
   const [leaving, setLeaving] = useState<Computer | null>(null);
   useSignsOfLife();
-  const online = computers.filter((computer) => computer.id === hereId || deviceOnline(computer, now));
+  const online = computers.filter((computer) => computer.id === hereId || deviceOnline(computer, page.now));
   const nobody = registering ? t("Adding this computer") : t("None signed in yet");
   const known =
     computers.length > 0 ? t("{0} signed in · {1} online", [computers.length, online.length]) : nobody;

@@ -18,10 +18,11 @@ export function timeAgo(stamp: string, now: number, t: Translator): string {
 }
 
 export function sessionState(
-  { status, outcome, startedAt }: SessionBrief,
+  { status, outcome, startedAt, isOff }: SessionBrief,
   now: number,
   t: Translator,
 ): string {
+  if (isOff) return t("Offline");
   if (status === "starting") return t("starting");
   if (status === "running") {
     const isToday = startedAt.startsWith(toDateStr(new Date(now)));

@@ -9,9 +9,9 @@ import { sessionTokens, tokensLine, tokenTotal } from "../../../server/domain/us
 import { AgentIcon, SurfaceIcon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { cx } from "../../shell/ui.tsx";
-import { durationText, type KnownSession, longWhen, SHORT_AGENT } from "./words.ts";
+import { durationText, longWhen, SHORT_AGENT } from "./words.ts";
 
-type FactsProps = { item: KnownSession; work: SessionWork; now: string };
+type FactsProps = { item: SessionItem; work: SessionWork; now: string };
 
 /** What is known of a session, each fact a line. */
 export function Facts({ item, work: { usage, events, isOutside }, now }: FactsProps) {

@@ -6,7 +6,6 @@ import { isLiveSession } from "../../../server/domain/sessions.ts";
 import type { Agent } from "../../../server/domain/types.ts";
 import { wordsTo } from "../../sessions/answer-forms.tsx";
 import { AskCard, useIsAsked } from "../../sessions/ask-card.tsx";
-import { useComputerOff } from "../../sessions/execution.tsx";
 import { Gallery } from "../../sessions/gallery.tsx";
 import { SessionPlan, SessionReport } from "../../sessions/report.tsx";
 import { ReportPager } from "../../sessions/report-pager.tsx";
@@ -42,7 +41,6 @@ export function SessionDetail({ item, now, version, chosen, isDeleted, onClose, 
   const work = useSessionWork(item.id, version);
   const [older, setOlder] = useState(0);
   const { agent, status, task, href, note } = item;
-  const known = { ...item, off: useComputerOff(item) };
   // Some sessions tell a lot: what stands above the log doesn't wait for it.
   const events = useDeferredValue(work?.events ?? null, null);
   const reports = work?.reports ?? [];
@@ -92,11 +90,12 @@ export function SessionDetail({ item, now, version, chosen, isDeleted, onClose, 
             <h2 className="panel-title wrap-break-word">{title}</h2>
             <div className="mt-1.5 flex items-start gap-2 text-control *:first:mt-[7px]">
               <StatusDot status={status} needsUser={item.attention !== null} />
+              {/* A hosted server may stand in another time zone than who looks. */}
               <span
                 className={cx("min-w-0 flex-1", isAsked ? "truncate" : "wrap-break-word")}
                 suppressHydrationWarning
               >
-                {statusSentence(known, now, t)}
+                {statusSentence(item, now, t)}
               </span>
               <ReportPager count={reports.length} index={index} onChange={setOlder} />
             </div>
@@ -117,7 +116,7 @@ export function SessionDetail({ item, now, version, chosen, isDeleted, onClose, 
                   </>
                 )}
                 <hr className="rule mt-5" />
-                <Facts item={known} work={work} now={now} />
+                <Facts item={item} work={work} now={now} />
                 <hr className="rule" />
                 <EventLog events={events} agent={agent} today={now.slice(0, 10)} />
               </>

@@ -2,7 +2,6 @@ import { memo } from "react";
 import type { SessionItem } from "../../../server/app/data/sessions.ts";
 import { AGENT_LABEL } from "../../../server/domain/agents.ts";
 import { isLiveSession } from "../../../server/domain/sessions.ts";
-import { useComputerOff } from "../../sessions/execution.tsx";
 import { AgentIcon, Icon, SurfaceIcon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { cx } from "../../shell/ui.tsx";
@@ -24,7 +23,7 @@ export const SessionRow = memo(function SessionRow({ item, now, version, selecte
   const agentName = t(AGENT_LABEL[agent]);
   const needsUser = status === "finished" || attention !== null;
   const isOver = status !== "finished" && !isLiveSession(item);
-  const stands = rowStatus({ ...item, off: useComputerOff(item) }, now, t);
+  const stands = rowStatus(item, now, t);
   const lookUp = () => lookUpSessionWork(id, version);
   return (
     <button

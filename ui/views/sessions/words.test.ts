@@ -1,20 +1,20 @@
 import { expect, test } from "vitest";
+import type { SessionItem } from "../../../server/app/data/sessions.ts";
 import { toStamp } from "../../../server/domain/dates.ts";
-import { deviceOf, sessionOf } from "../../../server/domain/records.testing.ts";
+import { sessionOf } from "../../../server/domain/records.testing.ts";
 import { createTranslator } from "../../../server/domain/translate.ts";
-import {
-  durationText,
-  type KnownSession,
-  longWhen,
-  placePhrase,
-  rowStatus,
-  statusSentence,
-} from "./words.ts";
+import { durationText, longWhen, placePhrase, rowStatus, statusSentence } from "./words.ts";
 
 const t = createTranslator("en");
-const atlas = deviceOf("atlas", { name: "Atlas", lastSeenAt: new Date("2026-03-03T09:17:00").toISOString() });
+const seen = new Date("2026-03-03T09:17:00");
+const atlas = {
+  id: "atlas",
+  name: "Atlas",
+  lastSeenAt: seen.toISOString(),
+  readAt: seen.getTime() + 7_200_000,
+};
 
-const itemOf = (change: Partial<KnownSession>): KnownSession => ({
+const itemOf = (change: Partial<SessionItem>): SessionItem => ({
   ...sessionOf(1, { startedAt: "2026-03-03T09:12:00" }),
   device: null,
   endAt: null,
@@ -38,7 +38,7 @@ test("a row says how its session stands, and since when", () => {
   const finished = { finishedAt: "2026-03-03T14:05:00" } as const;
   const live = { status: "running" } as const;
   const waits = { ...live, awaitedSince: "2026-03-03T15:00:00" } as const;
-  const cases: [Partial<KnownSession>, string, now?: string][] = [
+  const cases: [Partial<SessionItem>, string, now?: string][] = [
     [{ ...finished, outcome: "blocked" }, "stuck 14:05"],
     [{ ...finished, outcome: "blocked" }, "stuck yesterday 14:05", "2026-03-04T08:00:00"],
     [{ ...finished, outcome: "partial" }, "partly done Tue 3 Mar", "2026-03-05T08:00:00"],
@@ -66,7 +66,7 @@ test("a row says how its session stands, and since when", () => {
 });
 
 test("a session's place and time read as parts of a sentence", () => {
-  const place = (change: Partial<KnownSession>) => placePhrase(itemOf({ device: "Atlas", ...change }), t);
+  const place = (change: Partial<SessionItem>) => placePhrase(itemOf({ device: "Atlas", ...change }), t);
   expect(place({})).toBe("a terminal on Atlas");
   expect(place({ surface: "desktop", agent: "codex", device: null })).toBe("the Codex app");
   expect(place({ surface: "cloud" })).toBe("Claude Code on the web");
@@ -80,8 +80,9 @@ test("a session's pane says in a sentence how it stands", () => {
   const starting = { status: "starting" } as const;
   const changes = { at: "2026-03-03T15:10:00", answers: true };
   const finished = { finishedAt: "2026-03-02T14:05:00" };
-  const cases: [Partial<KnownSession>, string][] = [
+  const cases: [Partial<SessionItem>, string][] = [
     [{ ...live, attention: { kind: "question", text: "Blue or red?" } }, "Blue or red?"],
+    [{ ...waits, off: atlas }, "Atlas isn't online (seen 2 h ago)"],
     [{ ...waits, asksTrust: true }, "Claude Code is asking whether you trust this folder"],
     [waits, "Claude Code hasn't checked in yet. It may be waiting for you in its terminal."],
     [{ ...waits, surface: "desktop" }, "Opened in the Claude app. Send the first message there to start."],

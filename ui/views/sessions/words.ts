@@ -7,16 +7,14 @@ import {
   TRUST_WAITING,
 } from "../../../server/domain/agents.ts";
 import { attentionWords, eventLine, isOverdue } from "../../../server/domain/attention.ts";
+import { offText } from "../../../server/domain/computers.ts";
 import { dateOnly, dayDiff, momentOf, parseLocal, timeOf, toStamp } from "../../../server/domain/dates.ts";
 import { isLiveSession } from "../../../server/domain/sessions.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
-import type { Agent, Device } from "../../../server/domain/types.ts";
+import type { Agent } from "../../../server/domain/types.ts";
 import { handBackSentence, offSentence, quietSentence, replySentence } from "../../sessions/sentences.ts";
 
 /* What the sessions page says of a session. `now` is the view's clock, a local stamp like all its times. */
-
-/** With its computer, if that is off. */
-export type KnownSession = SessionItem & { off: Device | null };
 
 export const SHORT_AGENT: Record<Agent, string> = /* not translated */ { claude: "Claude", codex: "Codex" };
 
@@ -50,7 +48,7 @@ const isTerminalWait = (item: SessionItem, now: string): boolean =>
   item.surface !== "cloud" && isOverdue(item.awaitedSince, new Date(momentOf(now)));
 
 /** The end of a session's row. */
-export function rowStatus(item: KnownSession, now: string, t: Translator): string {
+export function rowStatus(item: SessionItem, now: string, t: Translator): string {
   const { attention, status, startedAt, finishedAt, endAt } = item;
   const when = (stamp: string) => shortWhen(stamp, now, t);
   // Polish writes "Ciebie" with a capital letter.
@@ -64,10 +62,10 @@ export function rowStatus(item: KnownSession, now: string, t: Translator): strin
   return status === "closed" ? t("closed before finishing") : t("couldn't start");
 }
 
-function liveStatus(item: KnownSession, now: string, t: Translator): string {
+function liveStatus(item: SessionItem, now: string, t: Translator): string {
   const { status, surface, agent, changes, startedAt, off } = item;
   const inApp = surface === "desktop";
-  if (off) return `${off.name}${t(" · offline")}`;
+  if (off) return offText(off, t);
   if (status === "starting") {
     return inApp ? t("send the first message") : t("starting · waiting for check-in");
   }
@@ -83,7 +81,7 @@ function liveStatus(item: KnownSession, now: string, t: Translator): string {
 }
 
 /** How the session stands, in a sentence. */
-export function statusSentence(item: KnownSession, now: string, t: Translator): string {
+export function statusSentence(item: SessionItem, now: string, t: Translator): string {
   const { attention, agent, status, note, outcome, startedAt, finishedAt } = item;
   if (attention) return eventLine(attention, t.language);
   if (isLiveSession(item)) return liveSentence(item, now, t);
@@ -98,12 +96,12 @@ export function statusSentence(item: KnownSession, now: string, t: Translator): 
   return t("Couldn't start: {0}", [note ? t.generated(note) : t("unknown error")]);
 }
 
-function liveSentence(item: KnownSession, now: string, t: Translator): string {
+function liveSentence(item: SessionItem, now: string, t: Translator): string {
   const { agent, surface, status, changes, startedAt, off } = item;
   const name = AGENT_LABEL[agent];
   const isStarting = status === "starting";
   const since = longWhen(startedAt, now, t);
-  if (off) return offSentence(off, Date.now(), t);
+  if (off) return offSentence(off, t);
   if (isStarting && surface === "desktop") return t.generated(desktopStartText(agent));
   if (isTrustWait(item)) return t(TRUST_WAITING);
   if (isTerminalWait(item, now)) return quietSentence(agent, surface, t);
@@ -117,7 +115,7 @@ function liveSentence(item: KnownSession, now: string, t: Translator): string {
 }
 
 /** How long the session went on, or has so far as anybody knows. */
-export function durationText(item: KnownSession, now: string, t: Translator): string | null {
+export function durationText(item: SessionItem, now: string, t: Translator): string | null {
   const { status, startedAt, finishedAt, endedAt, endAt, off } = item;
   const latest = off?.lastSeenAt ? toStamp(new Date(off.lastSeenAt)) : now;
   const end = isLiveSession(item) ? latest : (finishedAt ?? endedAt ?? endAt);

@@ -138,13 +138,14 @@ const STATUS_WORDS = /* translated */ {
 /** When an agent worked, and what came of it. */
 export function runTitle(run: Run, agent: string, t: Translator): string {
   const at = (stamp: string, pattern: string) => t.date(stamp, pattern);
-  const end = isLiveSession(run) ? null : (run.finishedAt ?? run.endedAt);
+  const isLive = isLiveSession(run);
+  const end = isLive ? run.endedAt : (run.finishedAt ?? run.endedAt);
   const endPattern = end && dateOnly(end) === dateOnly(run.startedAt) ? "HH:mm" : "EEE d MMM, HH:mm";
   return t("{0} session · {1} to {2} · {3}", [
     t(agent),
     at(run.startedAt, "EEE d MMM, HH:mm"),
     end ? at(end, endPattern) : t("now"),
-    t(STATUS_WORDS[run.status]),
+    t(isLive && end ? "computer offline" : STATUS_WORDS[run.status]),
   ]);
 }
 

@@ -26,7 +26,7 @@ export default async function RoadmapPage({ searchParams }: { searchParams: Quer
     pagePlan.projects(),
     pagePlan.tasks(),
     store.listEdges(),
-    pagePlan.sessions(),
+    pagePlan.runs(),
   ]);
   const t = await getTranslation();
   const latest = latestSessions(sessions);

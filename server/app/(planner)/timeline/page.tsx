@@ -27,7 +27,7 @@ export default async function TimelinePage({ searchParams }: Props) {
 
   const [tasks, sessions, edges, settings] = await Promise.all([
     pagePlan.tasks(),
-    pagePlan.sessions(),
+    pagePlan.runs(),
     store.listEdges(),
     store.getSettings(),
   ]);

@@ -25,7 +25,7 @@ export default async function WeekPage({ searchParams }: { searchParams: Query<"
   const [t, tasks, sessions, rules, events] = await Promise.all([
     getTranslation(),
     pagePlan.tasks(),
-    pagePlan.sessions(),
+    pagePlan.runs(),
     store.getSettings(),
     store.occurrences(start, end),
   ]);
