@@ -1,5 +1,6 @@
 import { type ReactNode, useState } from "react";
 import { AGENT_LABEL } from "../../server/domain/agents.ts";
+import { toStamp } from "../../server/domain/dates.ts";
 import { modelSelectionProblem } from "../../server/domain/models.ts";
 import type { Agent, ModelSelection, Surface } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
@@ -8,6 +9,7 @@ import { Icon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { cx, Menu, type MenuItem, PlainButton, toast } from "../shell/ui.tsx";
 import { useTaskDevice } from "./execution.tsx";
+import { longWhen } from "./sentences.ts";
 
 /** No model's id can be this. */
 const REFRESH = "\0refresh";
@@ -105,7 +107,7 @@ export function ModelChips(props: ModelChipsProps) {
                   value: REFRESH,
                   icon: <Icon name="refresh" size={14} />,
                   label: t("Refresh list"),
-                  hint: catalog && t.date(new Date(catalog.checkedAt), "HH:mm"),
+                  hint: catalog && longWhen(toStamp(new Date(catalog.checkedAt)), toStamp(new Date()), t),
                   disabled: checking,
                 },
               ]

@@ -1,15 +1,18 @@
 // biome-ignore-all lint/suspicious/noArrayIndexKey: a report never changes, and an agent may repeat itself
 import Link from "next/link";
 import { useState } from "react";
+import { toStamp } from "../../server/domain/dates.ts";
 import { ANSWERS_HEADING, isAnswers, OUTCOME_LABEL, VERDICT_LABEL } from "../../server/domain/sessions.ts";
 import type { AgentPlan, Criterion, SessionReport as Report, ReportLink } from "../../server/domain/types.ts";
 import { Icon, StatusIcon, VerdictIcon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
+import { useClock } from "../shell/live-state.ts";
 import { InlineMarkdown, Markdown } from "../shell/markdown.tsx";
 import { cx } from "../shell/ui.tsx";
 import { DiffPanel } from "./diff-panel.tsx";
 import { Gallery } from "./gallery.tsx";
 import { ReportSection } from "./report-section.tsx";
+import { longWhen } from "./sentences.ts";
 
 type ReportProps = { report: Report /** Those to show. */; criteria: Criterion[] };
 
@@ -198,11 +201,12 @@ function ChangesNote({ report: { changes, changesAt } }: { report: Report }) {
 /** What a running session said it would do. */
 export function SessionPlan({ plan: { steps, at } }: { plan: AgentPlan }) {
   const t = useTranslation();
+  const now = toStamp(new Date(useClock(60_000)));
   const done = steps.filter((step) => step.done).length;
   return (
     <ReportSection
       title={t("Plan")}
-      aside={t("{0} of {1} done · {2}", [done, steps.length, t.date(at, "HH:mm")])}
+      aside={t("{0} of {1} done · {2}", [done, steps.length, longWhen(at, now, t)])}
     >
       <ul>
         {steps.map((step, index) => (

@@ -1,10 +1,15 @@
 import { AGENT_LABEL, APP_LABEL } from "../../server/domain/agents.ts";
 import type { ComputerOff } from "../../server/domain/computers.ts";
+import { dateOnly, parseLocal, timeOf } from "../../server/domain/dates.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type { Agent, Outcome, Surface } from "../../server/domain/types.ts";
 import { lastSeenText } from "./run-words.ts";
 
-/* What every screen says of a session in the same words. Each writes its times in its own way. */
+/* What every screen says of a session in the same words. */
+
+/** For sentences: 14:05 or Tue 3 Mar, 14:05. Both are local stamps. */
+export const longWhen = (stamp: string, now: string, t: Translator): string =>
+  dateOnly(stamp) === dateOnly(now) ? (timeOf(stamp) ?? "") : t.date(parseLocal(stamp), "EEE d MMM, HH:mm");
 
 export function handBackSentence(
   agent: Agent,

@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import type { ComputerOff } from "../../server/domain/computers.ts";
 import { sessionOf, taskOf } from "../../server/domain/records.testing.ts";
 import { createTranslator } from "../../server/domain/translate.ts";
 import type { Session, SessionEvent, SessionReport, Task } from "../../server/domain/types.ts";
@@ -14,6 +15,7 @@ type Case = {
   events?: SessionEvent[];
   reports?: SessionReport[];
   asksTrust?: boolean;
+  off?: ComputerOff;
   /** Seconds since the session started. */
   after?: number;
 };
@@ -53,6 +55,21 @@ test("one sentence says how a session stands, and whether it needs the user", ()
       { session: { finishedAt: "2026-03-02T08:22:00" }, reports: [report({ outcome: "done" })] },
       "accent",
       "Claude Code finished at 08:22 · waiting for you",
+    ],
+    [
+      { session: { finishedAt: "2026-03-02T08:22:00" }, after: 3 * 86_400 },
+      "accent",
+      "Claude Code finished at Mon 2 Mar, 08:22 · waiting for you",
+    ],
+    [
+      { session: { ...running, surface: "cloud" }, after: 86_400 },
+      "neutral",
+      "Running in Claude Code on the web since Mon 2 Mar, 08:00",
+    ],
+    [
+      { session: running, off: { id: "1", name: "Atlas", lastSeenAt: null, readAt: 0 }, after: 91 },
+      "dim",
+      "Atlas isn't online (never online)",
     ],
     [{ reports: [report({ outcome: "blocked" })] }, "accent", "Claude Code got stuck at 08:00 · needs you"],
     [{ reports: [report({ outcome: "partial" })] }, "accent", "Claude Code handed back part of it"],

@@ -8,7 +8,7 @@ import {
   waitingInTerminal,
 } from "../../server/domain/attention.ts";
 import type { ComputerOff } from "../../server/domain/computers.ts";
-import { fmtTime } from "../../server/domain/dates.ts";
+import { toStamp } from "../../server/domain/dates.ts";
 import { isAnswers, isLiveSession } from "../../server/domain/sessions.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type {
@@ -19,7 +19,13 @@ import type {
   Surface,
   Task,
 } from "../../server/domain/types.ts";
-import { handBackSentence, offSentence, quietSentence, replySentence } from "../sessions/sentences.ts";
+import {
+  handBackSentence,
+  longWhen,
+  offSentence,
+  quietSentence,
+  replySentence,
+} from "../sessions/sentences.ts";
 
 /* What an agent does on a task, in a sentence. */
 
@@ -60,7 +66,7 @@ export function statusLine(known: Known, now: Date, t: Translator): { tone: Tone
   switch (status) {
     case "finished": {
       const outcome = reportOf(session, reports)?.outcome;
-      const when = fmtTime(finishedAt ?? startedAt);
+      const when = longWhen(finishedAt ?? startedAt, toStamp(now), t);
       return { tone: "accent", text: handBackSentence(agent, outcome, when, t) };
     }
     case "done": {
@@ -85,6 +91,7 @@ function liveLine({ session, events, reports, asksTrust, off }: Known, now: Date
   const { agent, status, surface, startedAt } = session;
   const name = AGENT_LABEL[agent];
   const needsYou = (text: string) => ({ tone: "accent" as const, text });
+  const when = (stamp: string) => longWhen(stamp, toStamp(now), t);
   const atWork = (text: string) => ({ tone: "neutral" as const, text });
 
   const attention = attentionOf(events);
@@ -100,9 +107,9 @@ function liveLine({ session, events, reports, asksTrust, off }: Known, now: Date
   }
   const report = reportOf(session, reports);
   if (report?.changes && report.changesAt) {
-    return atWork(replySentence(agent, isAnswers(report.changes), fmtTime(report.changesAt), t));
+    return atWork(replySentence(agent, isAnswers(report.changes), when(report.changesAt), t));
   }
-  const since = fmtTime(startedAt);
+  const since = when(startedAt);
   return atWork(
     surface === "terminal"
       ? t("Running in {0} since {1}", [name, since])

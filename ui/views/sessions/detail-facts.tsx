@@ -6,10 +6,11 @@ import { dateOnly, fmtSpan } from "../../../server/domain/dates.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { Agent, SessionEvent } from "../../../server/domain/types.ts";
 import { sessionTokens, tokensLine, tokenTotal } from "../../../server/domain/usage.ts";
+import { longWhen } from "../../sessions/sentences.ts";
 import { AgentIcon, SurfaceIcon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { cx } from "../../shell/ui.tsx";
-import { durationText, longWhen, SHORT_AGENT } from "./words.ts";
+import { durationText, SHORT_AGENT } from "./words.ts";
 
 type FactsProps = { item: SessionItem; work: SessionWork; now: string };
 

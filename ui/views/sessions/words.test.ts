@@ -3,7 +3,8 @@ import type { SessionItem } from "../../../server/app/data/sessions.ts";
 import { toStamp } from "../../../server/domain/dates.ts";
 import { sessionOf } from "../../../server/domain/records.testing.ts";
 import { createTranslator } from "../../../server/domain/translate.ts";
-import { durationText, longWhen, placePhrase, rowStatus, statusSentence } from "./words.ts";
+import { longWhen } from "../../sessions/sentences.ts";
+import { durationText, placePhrase, rowStatus, statusSentence } from "./words.ts";
 
 const t = createTranslator("en");
 const seen = new Date("2026-03-03T09:17:00");

@@ -8,11 +8,17 @@ import {
 } from "../../../server/domain/agents.ts";
 import { attentionWords, eventLine, isOverdue } from "../../../server/domain/attention.ts";
 import { offText } from "../../../server/domain/computers.ts";
-import { dateOnly, dayDiff, momentOf, parseLocal, timeOf, toStamp } from "../../../server/domain/dates.ts";
+import { dayDiff, momentOf, parseLocal, timeOf, toStamp } from "../../../server/domain/dates.ts";
 import { isLiveSession } from "../../../server/domain/sessions.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { Agent } from "../../../server/domain/types.ts";
-import { handBackSentence, offSentence, quietSentence, replySentence } from "../../sessions/sentences.ts";
+import {
+  handBackSentence,
+  longWhen,
+  offSentence,
+  quietSentence,
+  replySentence,
+} from "../../sessions/sentences.ts";
 
 /* What the sessions page says of a session. `now` is the view's clock, a local stamp like all its times. */
 
@@ -25,10 +31,6 @@ export function shortWhen(stamp: string, now: string, t: Translator): string {
   if (days === 0) return time;
   return days === 1 ? t("yesterday {0}", [time]) : t.date(parseLocal(stamp), "EEE d MMM");
 }
-
-/** For sentences: 14:05 or Tue 3 Mar, 14:05. */
-export const longWhen = (stamp: string, now: string, t: Translator): string =>
-  dateOnly(stamp) === dateOnly(now) ? (timeOf(stamp) ?? "") : t.date(parseLocal(stamp), "EEE d MMM, HH:mm");
 
 export function placePhrase(
   { agent, surface, device }: Pick<SessionItem, "agent" | "surface" | "device">,
