@@ -1,12 +1,19 @@
 import Link from "next/link";
 import { AGENT_LABEL, agentOf, TRUST_FIRST } from "../../server/domain/agents.ts";
+import { offText } from "../../server/domain/computers.ts";
 import { isLiveSession } from "../../server/domain/sessions.ts";
 import type { Agent, Area, Project, Session, Surface, Task } from "../../server/domain/types.ts";
 import { agentUseLine, hasUse } from "../../server/domain/usage.ts";
 import { actions } from "../actions.ts";
 import { ComputerPicker } from "../sessions/computer-picker.tsx";
 import { DoerIcon } from "../sessions/doer.tsx";
-import { useComputerChoice, useExecution, useExecutionIssues, useSurfaces } from "../sessions/execution.tsx";
+import {
+  useComputerChoice,
+  useComputerOff,
+  useExecution,
+  useExecutionIssues,
+  useSurfaces,
+} from "../sessions/execution.tsx";
 import { FolderField } from "../sessions/folder-field.tsx";
 import { taskWorkspace } from "../sessions/folders.ts";
 import { Issues } from "../sessions/issues.tsx";
@@ -218,8 +225,10 @@ function TaskFolder({ task, project, area }: FolderProps) {
   );
 }
 
-function SessionLink({ session: { id, agent, status, surface } }: { session: Session }) {
+function SessionLink({ session }: { session: Session }) {
   const t = useTranslation();
+  const { id, agent, status, surface } = session;
+  const off = useComputerOff(session);
   return (
     <Link className="value" href={`/sessions?s=${id}`} prefetch={false}>
       <span className="icon">
@@ -227,7 +236,7 @@ function SessionLink({ session: { id, agent, status, surface } }: { session: Ses
       </span>
       <span className="truncate">{AGENT_LABEL[agent]}</span>
       <span className="aside">
-        {t(status)} {surfacePhrase(agent, surface, t)}
+        {off ? offText(off, t) : `${t(status)} ${surfacePhrase(agent, surface, t)}`}
       </span>
     </Link>
   );
