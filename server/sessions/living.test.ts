@@ -168,6 +168,10 @@ test("the user's own Claude Code is followed where it is found, and has ended on
   begins("claude", 22, "cli", [{ timestamp: new Date(START - 60_000) }]);
   opens(22, "", "idle", -60);
   opens(23, "", "idle", 30);
+  later(10);
+  await checkSessions();
+  // From then on it isn't listed as a conversation without a task.
+  expect(await attachedConversations()).toContain(conversation(12));
   later(60);
   await store.addSessionEvent(own.id, "progress", "Half of it");
   later(100);
@@ -185,8 +189,6 @@ test("the user's own Claude Code is followed where it is found, and has ended on
   // The look before had seen one that it might be.
   expect(await endOf(own)).toBe(100);
 
-  // The planner follows the one that it has found, which isn't listed as a conversation without a task.
-  expect(await attachedConversations()).toContain(conversation(12));
   opens(12, "", "busy", 50);
   later(300);
   await checkSessions();

@@ -61,10 +61,14 @@ function mayJudge(session: Session, events: readonly SessionEvent[], now: number
   const start = events.findLastIndex(isStart);
   const startedAt = momentOf(events[start]?.at ?? session.startedAt);
   const isHeard = hasConnected(session.id) || events.slice(start + 1).some(({ kind }) => kind !== "setup");
-  const isKnown = session.cliSessionId !== null || events.slice(start).some(isFromOutside);
-  const mayBeFound = isKnown && isInTerminal(session, events);
-  return isHeard && mayBeFound && now - startedAt >= QUIET_MS && !isBeingOpened(session.id);
+  const isOwn = session.cliSessionId !== null;
+  const mayBeFound = (isOwn || events.slice(start).some(isFromOutside)) && isInTerminal(session, events);
+  const isTime = now - startedAt >= (isOwn ? QUIET_MS : WRITING_MS);
+  return isHeard && mayBeFound && isTime && !isBeingOpened(session.id);
 }
+
+/** Until then the user's own agent has written down which session it was given. */
+const WRITING_MS = 5_000;
 
 async function lookAt(sessions: readonly Session[]): Promise<void> {
   const asked = Date.now();
@@ -192,7 +196,7 @@ async function lookOutside(
   const ownOnes = () => open?.filter(({ conversation }) => known?.conversations.includes(conversation)) ?? [];
   const mayGoOn = !open || ownOnes().length > 0 || (await mayGoOnIn(open, session));
   // One that isn't open any more may have been resumed as a copy.
-  if (!known || (!mayGoOn && (known.heardAt !== heardAt || known.conversations.length > 0))) {
+  if (!known || (known.conversations.length > 0 ? !mayGoOn : known.heardAt !== heardAt)) {
     const told = /* not translated */ `Tavrenly session: ${id}`;
     known = { heardAt, conversations: await conversationsTold(agent, told, momentOf(since)) };
     takers.set(id, known);
@@ -237,13 +241,18 @@ async function goOnWith({ id, cliSessionId }: Session, { program, name, conversa
 }
 
 /** No hook tells of a permission given to an agent in the background, nor of a turn stopped before its first word. */
-async function noteStatus({ id }: Session, events: SessionEvent[], status: string, asked: number) {
+async function noteStatus(
+  { id, cliSessionId }: Session,
+  events: SessionEvent[],
+  status: string,
+  asked: number,
+) {
   const last = events.findLast(({ kind }) => !isNeutralEvent(kind));
   // Events only name a second. An attached conversation is followed by its transcript.
   if (!last || momentOf(last.at) + 1000 > asked || isAttached(events)) return;
   const attention = attentionOf(events)?.kind;
   // No hook tells of the user's own agent at all.
-  const isOutside = programs.get(id)?.conversation !== undefined;
+  const isOutside = cliSessionId === null;
   const mayGoOn = isOutside || (attention === "permission" && !holdsPermission(id));
   if (status === "busy" && mayGoOn) await noteAgentActivity(id);
   const waits = status === "idle" || status === "shell" || (isOutside && status === "waiting");
