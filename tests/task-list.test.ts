@@ -135,15 +135,23 @@ test("whoever finishes tasks by key goes on with what is left to do", async () =
 });
 
 test("a deadline comes nearer and passes while nothing else changes", async () => {
-  const day = addDaysStr(todayStr(), 1);
-  const { key } = await add({ title: "Sign the lease", dueDate: `${day}T15:00` });
+  const today = todayStr();
+  const { key } = await add({ title: "Sign the lease", dueDate: `${addDaysStr(today, 1)}T15:00` });
   const page = await app.open(`/inbox?task=${key}`);
+  await page.clock.install({ time: new Date(`${today}T23:59`) });
+  await page.reload();
   const due = row(page, "Sign the lease").locator(".due");
-  await due.getByText("Tomorrow, 15:00").waitFor();
-  await page.clock.setFixedTime(new Date(`${day}T09:00`));
-  await due.getByText(/^15:00$/).waitFor();
-  await page.getByText("in 6h 0m").waitFor();
-  await page.clock.setFixedTime(new Date(`${day}T15:01`));
+  const says = async (words: string, distance: string) => {
+    await expect.poll(() => due.textContent()).toBe(words);
+    await page.getByText(distance).waitFor();
+  };
+  await says("Tomorrow, 15:00", "in 1 day");
+  await page.clock.fastForward("09:01:00");
+  await says("15:00", "in 6h 0m");
+  // What the server draws goes by its own clock, by which it is still the day before.
+  await page.reload();
+  await says("15:00", "in 6h 0m");
+  await page.clock.fastForward("06:01:00");
   await row(page, "Sign the lease").locator(".due.overdue").waitFor();
 });
 

@@ -2,12 +2,14 @@ import type { Metadata } from "next";
 import { headers } from "next/headers.js";
 import type { ReactNode } from "react";
 import { preload } from "react-dom";
+import { ClockProvider } from "../../ui/shell/clock.tsx";
 import { EarlyPresses } from "../../ui/shell/early-presses.ts";
 import { EarlyScript } from "../../ui/shell/early-script.tsx";
 import { LanguageProvider } from "../../ui/shell/language.tsx";
 import { SinglePresses } from "../../ui/shell/presses.ts";
 import { ThemeSync } from "../../ui/shell/theme.tsx";
 import { ThemeScript } from "../../ui/shell/theme-script.tsx";
+import { toDateTimeStr } from "../domain/dates.ts";
 import { getTranslation } from "./translation.ts";
 import "../../ui/shell/theme.css";
 
@@ -26,6 +28,7 @@ export async function generateMetadata(): Promise<Metadata> {
 export default async function RootLayout({ children }: { children: ReactNode }) {
   const { language } = await getTranslation();
   const nonce = (await headers()).get("x-nonce") ?? undefined;
+  const now = new Date();
   preload(font.href, { as: "font", type: "font/woff2", crossOrigin: "" });
   return (
     // The script turns the theme before the page comes to life.
@@ -42,7 +45,9 @@ export default async function RootLayout({ children }: { children: ReactNode }) 
           <ThemeSync />
           <SinglePresses />
           <EarlyPresses />
-          {children}
+          <ClockProvider time={now.getTime()} now={toDateTimeStr(now)}>
+            {children}
+          </ClockProvider>
         </LanguageProvider>
       </body>
     </html>

@@ -5,10 +5,10 @@ import { listOf, type Translator } from "../../server/domain/translate.ts";
 import type { ActionResult, ApprovalItem } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
+import { useClock } from "../shell/clock.tsx";
 import { orElse } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { LAYER } from "../shell/layers.ts";
-import { useClock } from "../shell/live-state.ts";
 import { Dot } from "../shell/ui.tsx";
 import { DecisionButton } from "./decision-button.tsx";
 

@@ -1,12 +1,11 @@
 // biome-ignore-all lint/suspicious/noArrayIndexKey: a report never changes, and an agent may repeat itself
 import Link from "next/link";
 import { useState } from "react";
-import { toStamp } from "../../server/domain/dates.ts";
 import { ANSWERS_HEADING, isAnswers, OUTCOME_LABEL, VERDICT_LABEL } from "../../server/domain/sessions.ts";
 import type { AgentPlan, Criterion, SessionReport as Report, ReportLink } from "../../server/domain/types.ts";
+import { useNow } from "../shell/clock.tsx";
 import { Icon, StatusIcon, VerdictIcon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
-import { useClock } from "../shell/live-state.ts";
 import { InlineMarkdown, Markdown } from "../shell/markdown.tsx";
 import { cx } from "../shell/ui.tsx";
 import { DiffPanel } from "./diff-panel.tsx";
@@ -201,7 +200,7 @@ function ChangesNote({ report: { changes, changesAt } }: { report: Report }) {
 /** What a running session said it would do. */
 export function SessionPlan({ plan: { steps, at } }: { plan: AgentPlan }) {
   const t = useTranslation();
-  const now = toStamp(new Date(useClock(60_000)));
+  const now = useNow();
   const done = steps.filter((step) => step.done).length;
   return (
     <ReportSection

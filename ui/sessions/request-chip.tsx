@@ -4,6 +4,7 @@ import Link from "next/link";
 import { deviceOnline } from "../../server/domain/computers.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type { LaunchStatus } from "../../server/domain/types.ts";
+import { useClock } from "../shell/clock.tsx";
 import { send } from "../shell/events.ts";
 import { Icon, type IconName } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
@@ -12,7 +13,6 @@ import {
   type LaunchRequestView,
   requestShown,
   statusAt,
-  useClock,
   useLaunchState,
 } from "../shell/live-state.ts";
 import { cx } from "../shell/ui.tsx";

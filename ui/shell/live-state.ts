@@ -1,4 +1,4 @@
-import { useEffect, useState, useSyncExternalStore } from "react";
+import { useSyncExternalStore } from "react";
 import type { AppState, LaunchStatus } from "../../server/domain/types.ts";
 import { send } from "./events.ts";
 
@@ -80,13 +80,3 @@ function subscribe(tell: () => void): () => void {
 export const launchState = () => state;
 
 export const useLaunchState = () => useSyncExternalStore(subscribe, launchState, () => EMPTY);
-
-/** The time, read anew every `period` milliseconds. What the server draws too begins with the page's own time. */
-export function useClock(period = 15_000, ofPage?: number): number {
-  const [now, setNow] = useState(ofPage ?? Date.now);
-  useEffect(() => {
-    const timer = setInterval(() => setNow(Date.now()), period);
-    return () => clearInterval(timer);
-  }, [period]);
-  return Math.max(now, ofPage ?? 0);
-}

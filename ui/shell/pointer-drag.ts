@@ -83,6 +83,8 @@ export function startDrag(press: Press, drag: PointerDrag): void {
   if (threshold === 0) move(press.nativeEvent);
 }
 
+export const isDragging = () => "dragging" in document.documentElement.dataset;
+
 /** The browser sends the click of a release at once, or none. A busy one tells of the next press before any timer. */
 function swallowClick() {
   const listeners = new AbortController();

@@ -1,10 +1,10 @@
 import { dateOnly, fmtSpan, fmtTime, parseLocal } from "../../server/domain/dates.ts";
 import type { Area, EventOccurrence } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
+import { useNow } from "../shell/clock.tsx";
 import { Icon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { cx, Dot } from "../shell/ui.tsx";
-import { useMinute } from "../shell/use-minute.ts";
 import { openActivity } from "./open.ts";
 import { Tick } from "./task-row.tsx";
 
@@ -13,7 +13,7 @@ type RowProps = { activity: EventOccurrence; area?: Area };
 /** One activity of a day as a line of a list. */
 export function ActivityRow({ activity, area }: RowProps) {
   const t = useTranslation();
-  const now = useMinute();
+  const now = useNow();
   const { eventId, title, start, end, weekly, done } = activity;
   const past = end <= now;
   const [from, to] = [fmtTime(start), fmtTime(end)];
@@ -31,10 +31,7 @@ export function ActivityRow({ activity, area }: RowProps) {
       <button type="button" className="title" onClick={() => openActivity(activity)}>
         {title}
       </button>
-      {/* Always there: a minute may pass between the server's drawing and the page's own. */}
-      <span className="fact text-accent" suppressHydrationWarning>
-        {start <= now && !past && !done ? t("Now") : ""}
-      </span>
+      {start <= now && !past && !done && <span className="fact text-accent">{t("Now")}</span>}
       {area && (
         <span className="whole">
           <span className="fact about">

@@ -13,10 +13,10 @@ import {
 } from "react";
 import { flushSync } from "react-dom";
 import { dateOnly, parseLocal, timeOf } from "../../server/domain/dates.ts";
+import { useNow } from "../shell/clock.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { LAYER, placeDates, type Size, windowSize } from "../shell/layers.ts";
 import { Button, cx, Floating } from "../shell/ui.tsx";
-import { useMinute } from "../shell/use-minute.ts";
 import { isHalfTyped, quickPicks, typedValue, withTimeOfDay } from "./date-values.ts";
 import { MonthGrid } from "./month-grid.tsx";
 import { useParser } from "./parser.ts";
@@ -88,7 +88,7 @@ export function DatePicker({ value, withTime, onChange, onDone, children }: Date
     }
   }
 
-  const today = dateOnly(useMinute());
+  const today = dateOnly(useNow());
   return (
     // biome-ignore lint/a11y/noStaticElementInteractions: it hears that its fields are left
     <div className="p-1" tabIndex={-1} onBlur={onBlur}>

@@ -1,10 +1,10 @@
 import { type KeyboardEvent, useRef, useState } from "react";
 import { flushSync } from "react-dom";
 import { addDaysStr, dateOnly, firstOfMonth, monthsFrom, parseLocal } from "../../server/domain/dates.ts";
+import { useNow } from "../shell/clock.tsx";
 import { Icon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { cx, IconButton } from "../shell/ui.tsx";
-import { useMinute } from "../shell/use-minute.ts";
 import { daysAround } from "./date-values.ts";
 
 const WEEKDAYS = /* translated */ ["Mo", "Tu", "We", "Th", "Fr", "Sa", "Su"];
@@ -15,7 +15,7 @@ const STEPS: Record<string, number> = { ArrowLeft: -1, ArrowRight: 1, ArrowUp: -
 export function MonthGrid({ chosen, onPick }: { chosen: string; onPick: (day: string) => void }) {
   const t = useTranslation();
   const grid = useRef<HTMLDivElement>(null);
-  const today = dateOnly(useMinute());
+  const today = dateOnly(useNow());
   const [month, setMonth] = useState(firstOfMonth(chosen || today));
   const [focused, setFocused] = useState(chosen || today);
   const days = daysAround(month);

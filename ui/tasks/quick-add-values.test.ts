@@ -27,7 +27,7 @@ const PROJECTS = [
 function read(line: string, defaults: AddDefaults = {}, choices: Choices = {}, doneWhen = "") {
   const isProject = (word: string) => projectNamed(word, PROJECTS) !== undefined;
   const parsed = parseQuickAdd(line, NOW, isProject, takenBack(choices));
-  return valuesOf({ ...newDraft(defaults), line, choices, doneWhen }, parsed, PROJECTS, NOW);
+  return valuesOf({ ...newDraft(defaults), line, typedAt: +NOW, choices, doneWhen }, parsed, PROJECTS);
 }
 
 test("a choice beats the typed line, which beats what the dialog was opened with", () => {
@@ -38,6 +38,7 @@ test("a choice beats the typed line, which beats what the dialog was opened with
     [read("Call 10:00", onHome), { title: "Call", dueDate: "2025-03-14T10:00", projectId: "move" }],
     [read("Call 10:00"), { dueDate: "2025-03-12T10:00", plannedDate: null, projectId: null, areaId: null }],
     [read("Report by midnight", { plannedDate: "2025-03-12" }), { dueDate: "2025-03-13T00:00" }],
+    [read("Call at 1am", { plannedDate: "2025-03-12" }), { dueDate: "2025-03-13T01:00" }],
     [read("Report by midnight", { plannedDate: "2025-03-14" }), { dueDate: "2025-03-15T00:00" }],
     [read("Raport o północy", { plannedDate: "2025-03-14" }), { dueDate: "2025-03-15T00:00" }],
     [read("Call 0:00", { plannedDate: "2025-03-14" }), { dueDate: "2025-03-14T00:00" }],
@@ -69,7 +70,7 @@ test("of projects with one name the nearest to the page is meant, of others the 
     ["Fix @ap", { projectId: "api-3" }, "api"],
   ];
   for (const [line, here, meant] of cases) {
-    const { project } = valuesOf({ ...newDraft(here), line }, parseQuickAdd(line, NOW), projects, NOW);
+    const { project } = valuesOf({ ...newDraft(here), line }, parseQuickAdd(line, NOW), projects);
     expect(project?.id).toBe(meant);
   }
 });

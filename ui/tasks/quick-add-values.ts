@@ -126,11 +126,11 @@ const first = <Value>(...values: (Value | undefined)[]) =>
 export type Values = ReturnType<typeof valuesOf>;
 
 export function valuesOf(
-  { line, mode, doneWhen, choices, defaults }: Draft,
+  { line, typedAt, mode, doneWhen, choices, defaults }: Draft,
   read: QuickAddResult,
   projects: readonly Project[],
-  now = new Date(),
 ) {
+  const now = new Date(typedAt ?? Date.now());
   const planned = first(choices.planned, defaults.plannedDate);
   const named = read.projectQuery ? projectNamed(read.projectQuery, projects, defaults) : undefined;
   const projectId = first(choices.projectId, named?.id, defaults.projectId);

@@ -8,13 +8,13 @@ import type { Priority, Repeat, Task, TaskStatus } from "../../server/domain/typ
 import { actions } from "../actions.ts";
 import { DoerIcon } from "../sessions/doer.tsx";
 import { useOptimisticValue } from "../shell/action.ts";
+import { useNow } from "../shell/clock.tsx";
 import { Choice, FieldRow, Value } from "../shell/fields.tsx";
 import { AreaMark, Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
 import { useAddition } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { AddField } from "../shell/text-fields.tsx";
 import { cx } from "../shell/ui.tsx";
-import { useMinute } from "../shell/use-minute.ts";
 import { AgentFields } from "./agent-fields.tsx";
 import { dayAndTime } from "./chips.tsx";
 import { DateField } from "./date-picker.tsx";
@@ -181,7 +181,7 @@ export function GeneralFields(parts: PartProps) {
 
 function DueValue({ due, ...rest }: ComponentProps<"button"> & { due: string | null }) {
   const t = useTranslation();
-  const info = dueInfo(due, parseLocal(useMinute()), t.language);
+  const info = dueInfo(due, parseLocal(useNow()), t.language);
   const distance = info?.long.split("·")[1]?.trim();
   return (
     <Value
@@ -189,8 +189,7 @@ function DueValue({ due, ...rest }: ComponentProps<"button"> & { due: string | n
       icon={<Icon name="flag" size={14} />}
       unset={!due}
       className={cx(info?.tone === "overdue" && "overdue")}
-      // A minute may pass between the server's drawing and the page's own.
-      aside={distance && <span suppressHydrationWarning>{distance}</span>}
+      aside={distance}
     >
       {due ? dayAndTime(due, t) : t("Add a deadline")}
     </Value>

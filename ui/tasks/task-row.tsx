@@ -14,11 +14,11 @@ import type { ActionResult, Session, Task, TaskStatus } from "../../server/domai
 import { useComputerOff } from "../sessions/execution.tsx";
 import { useAction } from "../shell/action.ts";
 import { desktop, useDesktopOffers } from "../shell/bridge.ts";
+import { useNow } from "../shell/clock.tsx";
 import { Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { once } from "../shell/same-spot.ts";
 import { cx, IconButton } from "../shell/ui.tsx";
-import { useMinute } from "../shell/use-minute.ts";
 import { changeTask } from "./kept-rows.ts";
 import { lookUpWork } from "./task-work.ts";
 
@@ -139,13 +139,12 @@ function RelatedProject({ task, ctx }: { task: Task; ctx: TaskContext }) {
 /** A deadline in a word or two. */
 export function DueChip({ due, done }: { due: string | null; done: boolean }) {
   const { language } = useTranslation();
-  const info = dueInfo(due, parseLocal(useMinute()), language);
+  const info = dueInfo(due, parseLocal(useNow()), language);
   if (!info) return null;
   return (
     <span className={cx("due", done ? "closed" : info.tone)}>
       <Icon name="flag" size={12} />
-      {/* A minute may pass between the server's drawing and the page's own. */}
-      <span suppressHydrationWarning>{info.text}</span>
+      {info.text}
     </span>
   );
 }

@@ -22,7 +22,6 @@ export type MonthData = {
   month: string;
   /** Whole weeks, Monday first. */
   days: string[];
-  now: string;
   /** Those with a date among the days. */
   tasks: Task[];
   /** Open tasks without any date: the first of them, and how many there are. */

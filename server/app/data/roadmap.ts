@@ -20,7 +20,6 @@ export type RoadmapData = {
   /** The first day of the axis, and how many it has. */
   from: string;
   days: number;
-  now: string;
   stats: Record<string, ProjectStats>;
   /** Null only while there are no projects. */
   selectedId: string | null;

@@ -5,7 +5,7 @@ import { trustCheck } from "../../agents/trust.ts";
 import { deviceConfig } from "../../device/config.ts";
 import { awaitedSince, isFromOutside, needOf } from "../../domain/attention.ts";
 import { computerNeeded, deviceOnline } from "../../domain/computers.ts";
-import { nowStamp, todayStr } from "../../domain/dates.ts";
+import { todayStr } from "../../domain/dates.ts";
 import { isLiveSession } from "../../domain/sessions.ts";
 import { taskHref } from "../../domain/tasks.ts";
 import type { OtherSession, Project, ReportBrief, Session } from "../../domain/types.ts";
@@ -33,12 +33,10 @@ import {
 export async function sessionsPage(asked: string | null): Promise<SessionsData> {
   const [own, outside] = await Promise.all([ownSessions(asked), outsideSessions()]);
   const attachable = outside.others.length > 0 ? own.attachable : [];
-  return { ...own, ...outside, attachable, now: nowStamp() };
+  return { ...own, ...outside, attachable };
 }
 
-async function ownSessions(
-  asked: string | null,
-): Promise<Omit<SessionsData, "others" | "isLooking" | "now">> {
+async function ownSessions(asked: string | null): Promise<Omit<SessionsData, "others" | "isLooking">> {
   const [version, sessions, tasks, projects, edges, doneTimes, devices, computersOff] = await Promise.all([
     store.stateVersion(),
     pagePlan.sessions(),

@@ -97,7 +97,6 @@ export type SessionsData = {
   startable: StartableTask[];
   /** None where there is nothing to attach. */
   attachable: AttachableTask[];
-  now: string;
   /** Another number after every change of the plan. */
   version: number;
 };

@@ -23,7 +23,6 @@ export type TimelineFrame = {
   from: string;
   /** The day that the address names. */
   focus: string | null;
-  now: string;
   zoom: Zoom;
   /** The task that the address names. */
   named: Task | null;

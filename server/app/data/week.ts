@@ -17,7 +17,6 @@ export type SessionRun = Pick<Session, "id" | "taskId" | "agent" | "status"> &
 export type WeekData = {
   /** Monday first. */
   days: string[];
-  now: string;
   subtitle: string;
   /** Whether today is one of the days. */
   current: boolean;

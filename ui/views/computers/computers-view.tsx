@@ -8,17 +8,17 @@ import { WEBSITE } from "../../../server/domain/website.ts";
 import { actions } from "../../actions.ts";
 import { useSignsOfLife } from "../../sessions/execution.tsx";
 import { useAction } from "../../shell/action.ts";
+import { useClock } from "../../shell/clock.tsx";
 import { ConfirmDialog } from "../../shell/dialog.tsx";
 import { Icon, type IconName } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
-import { useClock } from "../../shell/live-state.ts";
 import { ComputerCard } from "./computer-card.tsx";
 
 /** The user's computers: their agents, and those agents' sessions that run or wait. */
 export function ComputersView({ page }: { page: ComputersPage }) {
   const t = useTranslation();
   const { computers, hereId, account, registering, problem, endpoint, agentsSignIn } = page;
-  const now = useClock(30_000, page.now);
+  const now = useClock(30_000);
   const action = useAction();
   const [leaving, setLeaving] = useState<Computer | null>(null);
   useSignsOfLife();

@@ -6,6 +6,7 @@ import { isOpenTask } from "../../../server/domain/counts.ts";
 import { fmtDay } from "../../../server/domain/date-words.ts";
 import { dateOnly, parseLocal } from "../../../server/domain/dates.ts";
 import type { Task } from "../../../server/domain/types.ts";
+import { useNow } from "../../shell/clock.tsx";
 import { ViewHeader } from "../../shell/heads.tsx";
 import { Diamond, Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
@@ -15,7 +16,6 @@ import { usePacked } from "../../shell/use-packed.ts";
 import { PeriodNav, ViewSwitch } from "../calendar-nav.tsx";
 import { SelectedTask, useSelectedTask } from "../selected-task.tsx";
 import { type TaskEdit, useTaskEdits } from "../task-edits.ts";
-import { useNow } from "../use-now.ts";
 import { useWidth } from "../use-width.ts";
 import { WEEKDAYS } from "../week/explained.ts";
 import type { ChipContext } from "./chip.tsx";
@@ -36,7 +36,7 @@ export function MonthView({ data, initialKey }: MonthProps) {
   const t = useTranslation();
   const month = usePacked(data);
   const { days, events, undated, undatedCount, ctx, nav, summary } = month;
-  const now = useNow(month.now);
+  const now = useNow();
   const today = dateOnly(now);
   const weeks = days.length / 7;
 

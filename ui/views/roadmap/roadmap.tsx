@@ -7,6 +7,7 @@ import type { RoadmapData } from "../../../server/app/data/roadmap.ts";
 import { addDaysStr, parseLocal } from "../../../server/domain/dates.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { Project, Task } from "../../../server/domain/types.ts";
+import { useNow } from "../../shell/clock.tsx";
 import { ViewHeader } from "../../shell/heads.tsx";
 import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
@@ -18,7 +19,6 @@ import { usePacked } from "../../shell/use-packed.ts";
 import { useQuickAddProject } from "../../tasks/open.ts";
 import { SelectedTask, useSelectedTask } from "../selected-task.tsx";
 import type { Places } from "../task-look.ts";
-import { useNow } from "../use-now.ts";
 import { AfterTasks } from "./after-tasks.tsx";
 import { ProjectChart } from "./chart.tsx";
 import { ProjectMark, roadmapOf } from "./parts.tsx";
@@ -32,9 +32,9 @@ type RoadmapProps = { data: Packed<RoadmapData>; initialKey: string | null };
 /** All projects along three months, and what the selected one is made of. */
 export function Roadmap({ data, initialKey }: RoadmapProps) {
   const t = useTranslation();
-  const { from, days, stats, selectedId, items, waiting, terminal, ctx, ...page } = usePacked(data);
+  const { from, days, stats, selectedId, items, waiting, terminal, ctx } = usePacked(data);
   const { areas, projects } = ctx;
-  const now = useNow(page.now);
+  const now = useNow();
   const project = projects.find(({ id }) => id === selectedId);
   const isNarrow = useIsNarrow();
   useQuickAddProject(selectedId);

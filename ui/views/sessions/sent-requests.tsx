@@ -1,7 +1,8 @@
 import { RequestChip } from "../../sessions/request-chip.tsx";
+import { useClock } from "../../shell/clock.tsx";
 import { GroupHead } from "../../shell/heads.tsx";
 import { useTranslation } from "../../shell/language.tsx";
-import { requestShown, statusAt, useClock, useLaunchState } from "../../shell/live-state.ts";
+import { requestShown, statusAt, useLaunchState } from "../../shell/live-state.ts";
 
 /** What other computers were asked to start and haven't. */
 export function SentRequests() {

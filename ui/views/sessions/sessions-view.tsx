@@ -6,6 +6,7 @@ import type { SessionItem, SessionsData, StartableTask } from "../../../server/a
 import { wordsTo } from "../../sessions/answer-forms.tsx";
 import { startSessionOrAsk } from "../../sessions/start.ts";
 import { useAction } from "../../shell/action.ts";
+import { useNow } from "../../shell/clock.tsx";
 import { GroupHead, ViewHeader } from "../../shell/heads.tsx";
 import { useScrollPlace } from "../../shell/history.ts";
 import { Icon } from "../../shell/icons.tsx";
@@ -15,7 +16,6 @@ import type { Packed } from "../../shell/packed.ts";
 import { showAddress, useQuietRefresh } from "../../shell/refresh.ts";
 import { Button, Menu } from "../../shell/ui.tsx";
 import { usePacked } from "../../shell/use-packed.ts";
-import { useNow } from "../use-now.ts";
 import { SessionDetail } from "./detail.tsx";
 import { OutsideSessionRow, outsideTitle } from "./outside.tsx";
 import { SentRequests } from "./sent-requests.tsx";
@@ -27,8 +27,8 @@ export function SessionsView({ data }: { data: Packed<SessionsData> }) {
   const t = useTranslation();
   const list = useRef<HTMLDivElement>(null);
   useScrollPlace(list);
-  const { groups, others, isLooking, initialId, startable, attachable, version, ...page } = usePacked(data);
-  const now = useNow(page.now, 30_000);
+  const { groups, others, isLooking, initialId, startable, attachable, version } = usePacked(data);
+  const now = useNow();
   const [named, name] = useNamedSession();
   const items = groups.flatMap((group) => group.items);
   const isListed = (id: string | null) => items.some((item) => item.id === id);

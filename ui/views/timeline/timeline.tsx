@@ -6,14 +6,15 @@ import { type DrawnTask, projectSums, runsById, taskSpans } from "../../../serve
 import type { TaskEdge } from "../../../server/domain/types.ts";
 import { actions } from "../../actions.ts";
 import { useAction, useOptimisticList } from "../../shell/action.ts";
+import { useNow } from "../../shell/clock.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { useIsNarrow } from "../../shell/narrow.ts";
 import { type Packed, pack } from "../../shell/packed.ts";
+import { isDragging } from "../../shell/pointer-drag.ts";
 import { usePacked } from "../../shell/use-packed.ts";
 import { lookUpWork } from "../../tasks/task-work.ts";
 import { useSelectedTask } from "../selected-task.tsx";
 import { useTaskEdits } from "../task-edits.ts";
-import { useNow } from "../use-now.ts";
 import { useWidth } from "../use-width.ts";
 import { AxisHeader } from "./axis-header.tsx";
 import { drawnDays } from "./axis-labels.ts";
@@ -69,7 +70,7 @@ export function Timeline({ frame, data, initialKey }: TimelineProps) {
   const page = usePacked(isDrawn ? data : NO_ROWS);
   const { others, loads, dayMinutes } = page;
   const states = useMemo(() => new Map(page.tasks.map(({ id }, place) => [id, page.states[place]!])), [page]);
-  const now = useNow(opened.now);
+  const now = useNow();
 
   const { tasks, save } = useTaskEdits(page.tasks);
   const { run } = useAction();
@@ -151,7 +152,7 @@ export function Timeline({ frame, data, initialKey }: TimelineProps) {
   }
 
   const hoverDay = useCallback((rowId: string, day: number | null) => {
-    if ("dragging" in document.documentElement.dataset) return;
+    if (isDragging()) return;
     setHover((hover) => {
       if (day === null) return null;
       return hover?.rowId === rowId && hover.day === day ? hover : { rowId, day };

@@ -25,7 +25,8 @@ import {
   todayPlace,
 } from "./scale.ts";
 
-type AxisOptions = Pick<TimelineFrame, "from" | "focus" | "now"> & {
+type AxisOptions = Pick<TimelineFrame, "from" | "focus"> & {
+  now: string;
   zoom: Zoom;
   /** What scrolls, and its inner width. */
   box: RefObject<HTMLElement | null>;

@@ -14,6 +14,7 @@ import {
   timeOf,
 } from "../../../server/domain/dates.ts";
 import type { WeekPlan } from "../../../server/domain/week.ts";
+import { useNow } from "../../shell/clock.tsx";
 import { ViewHeader } from "../../shell/heads.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import type { Packed } from "../../shell/packed.ts";
@@ -25,7 +26,6 @@ import { PeriodNav, ViewSwitch } from "../calendar-nav.tsx";
 import { SelectedTask, useSelectedTask } from "../selected-task.tsx";
 import { useTaskEdits } from "../task-edits.ts";
 import { taskName } from "../task-look.ts";
-import { useNow } from "../use-now.ts";
 import { allDayTasks, blocksOf, duesOf, sideBySide } from "./blocks.ts";
 import { DayColumn } from "./day-column.tsx";
 import { AllDayRow, COLUMNS, DayHeads, DayStrip, DueList, GUTTER } from "./days.tsx";
@@ -42,7 +42,7 @@ export function WeekView({ data, initialKey }: WeekProps) {
   const week = usePacked(data);
   const { days, events, plan, runs, toPlace, rules, ctx } = week;
 
-  const now = useNow(week.now);
+  const now = useNow();
   const today = dateOnly(now);
   const linked = useSearchParams().get("w");
   const focus = [linked, today].find((day) => day && days.includes(day)) ?? days[0]!;

@@ -30,7 +30,6 @@ export default async function MonthPage({ searchParams }: { searchParams: Query<
         title: t.date(parseLocal(`${month}-01`), "MMMM yyyy"),
         month,
         days,
-        now,
         events,
         ...shown,
         ctx: await taskContext([...shown.tasks, ...shown.undated]),

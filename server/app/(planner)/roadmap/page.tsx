@@ -2,7 +2,7 @@ import { pack } from "../../../../ui/shell/packed.ts";
 import { Roadmap } from "../../../../ui/views/roadmap/roadmap.tsx";
 import { deviceConfig } from "../../../device/config.ts";
 import { terminalName } from "../../../domain/computers.ts";
-import { addDaysStr, mondayOf, toDateStr, toStamp } from "../../../domain/dates.ts";
+import { addDaysStr, mondayOf, toDateStr } from "../../../domain/dates.ts";
 import { projectStats } from "../../../domain/project-targets.ts";
 import { latestSessions } from "../../../domain/task-states.ts";
 import { taskStates } from "../../../plan/planning.ts";
@@ -40,7 +40,6 @@ export default async function RoadmapPage({ searchParams }: { searchParams: Quer
       data={pack<RoadmapData>({
         from: addDaysStr(toDateStr(mondayOf(now)), -14),
         days: DAYS,
-        now: toStamp(now),
         stats: projectStats(projects, tasks),
         selectedId: selected?.id ?? null,
         items,

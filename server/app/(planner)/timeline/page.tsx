@@ -45,7 +45,6 @@ export default async function TimelinePage({ searchParams }: Props) {
       frame={pack<TimelineFrame>({
         from,
         focus,
-        now: toStamp(now),
         zoom: zoomOf(textOf(query.zoom), textOf(query.dw)),
         named,
         ctx,

@@ -1,6 +1,6 @@
 import { pack } from "../../../../../ui/shell/packed.ts";
 import { WeekView } from "../../../../../ui/views/week/week-view.tsx";
-import { toDateStr, toDateTimeStr } from "../../../../domain/dates.ts";
+import { toDateStr } from "../../../../domain/dates.ts";
 import { planWeek } from "../../../../plan/planning.ts";
 import { store } from "../../../../store/facade.ts";
 import { pagePlan } from "../../../data/page-plan.ts";
@@ -37,7 +37,6 @@ export default async function WeekPage({ searchParams }: { searchParams: Query<"
       initialKey={textOf(query.task)}
       data={pack({
         days,
-        now: toDateTimeStr(now),
         subtitle: weekSubtitle(days, t),
         current,
         events,

@@ -1,0 +1,69 @@
+"use client";
+
+import { createContext, type ReactNode, use, useState, useSyncExternalStore } from "react";
+import { toDateTimeStr } from "../../server/domain/dates.ts";
+
+type DrawnAt = {
+  /** In milliseconds. */
+  time: number;
+  /** The same as YYYY-MM-DDTHH:MM, where the server is. */
+  now: string;
+};
+
+const Drawn = createContext<DrawnAt>({ time: 0, now: "1970-01-01T00:00" });
+
+/** When the server drew the page: the window begins with the same words, and then goes by its own clock. */
+export function ClockProvider({ children, ...drawnAt }: DrawnAt & { children: ReactNode }) {
+  // A later refresh has a later time, for which all that tells the time would be drawn again.
+  const [first] = useState(drawnAt);
+  return <Drawn value={first}>{children}</Drawn>;
+}
+
+/** Divides a minute. A computer that wakes up goes on with its timers where they stopped: so late is the clock then. */
+const STEP = 5_000;
+
+const watchers = new Set<() => void>();
+let timer: ReturnType<typeof setTimeout> | undefined;
+
+function wait() {
+  timer = setTimeout(
+    () => {
+      wait();
+      for (const tell of watchers) tell();
+    },
+    STEP - (Date.now() % STEP),
+  );
+}
+
+function watch(tell: () => void) {
+  if (watchers.size === 0) wait();
+  watchers.add(tell);
+  return () => {
+    watchers.delete(tell);
+    if (watchers.size === 0) clearTimeout(timer);
+  };
+}
+
+/** The time in milliseconds, which goes on every `period`: some multiple of five seconds. */
+export function useClock(period = 15_000): number {
+  const { time } = use(Drawn);
+  const at = (moment: number) => moment - (moment % period);
+  return useSyncExternalStore(
+    watch,
+    () => at(Date.now()),
+    () => at(time),
+  );
+}
+
+/**
+ * The time as YYYY-MM-DDTHH:MM. Whoever asks is drawn again every minute: of a long list each row's deadline does,
+ * not the list.
+ */
+export function useNow(): string {
+  const { now } = use(Drawn);
+  return useSyncExternalStore(
+    watch,
+    () => toDateTimeStr(new Date()),
+    () => now,
+  );
+}
