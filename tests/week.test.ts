@@ -64,6 +64,28 @@ test("a task is put at an hour, made longer, and taken off its day again", async
   expect(await details().count()).toBe(0);
 });
 
+test("no other day comes to lie under a task that is dragged past midnight", async () => {
+  await add("Letter");
+  await open();
+  await drag(page.getByRole("button", { name: "Letter" }), await pointAt(tuesday, 11.25));
+  let reads = 0;
+  page.on("request", (request) => {
+    if (request.headers().rsc === "1") reads += 1;
+  });
+  await page.clock.setFixedTime(new Date(`${monday}T00:01`));
+  const poll = async () => {
+    const answer = page.waitForResponse("**/api/state");
+    await page.evaluate(() => window.dispatchEvent(new Event("tavrenly:poll-state")));
+    await (await answer).finished();
+  };
+  await poll();
+  await page.evaluate(() => fetch("/api/health"));
+  expect(reads).toBe(0);
+  await page.keyboard.press("Escape");
+  await poll();
+  await expect.poll(() => reads).toBeGreaterThan(0);
+});
+
 test("what is given up, dropped beside the week or moved by a finger stays where it was", async () => {
   await add("Slides", { plannedDate: monday, plannedTime: "10:00", estimateMin: 60 });
   await open();

@@ -2,13 +2,14 @@
 
 import { useOffline } from "next/offline";
 import { type RefObject, useEffect, useLayoutEffect, useRef } from "react";
-import { todayStr } from "../../server/domain/dates.ts";
+import { nowStamp } from "../../server/domain/dates.ts";
 import { showPlan } from "../actions.ts";
 import { desktop } from "./bridge.ts";
 import { listen } from "./events.ts";
 import { keepTextsOf, noteSilence, saveFailedTexts } from "./kept-text.ts";
 import { closeMenus } from "./layers.ts";
 import { publishLaunchState } from "./live-state.ts";
+import { isDragging } from "./pointer-drag.ts";
 import { useQuietRefresh, useRefresh } from "./refresh.ts";
 import { toast } from "./ui.tsx";
 
@@ -32,8 +33,8 @@ const LONGEST_LOOK = 120_000;
 
 const isVisible = () => document.visibilityState === "visible";
 
-/** At midnight the plan stays as it is, but other tasks are today's. */
-const asOfToday = (version: unknown) => `${version} ${todayStr()}`;
+/** At midnight the plan stays as it is, but other tasks are today's; and each hour less of the day is left to plan. */
+const asOfNow = (version: unknown) => `${version} ${nowStamp().slice(0, 13)}`;
 
 /**
  * Keeps the page's data current while other windows, agents and computers change the plan. Draws nothing. For another
@@ -61,7 +62,7 @@ export function LiveRefresh({
   }, [plan, isSameOwner]);
   useEffect(() => {
     // An action has the page read its data again by itself: that needn't be repeated.
-    if (version) shown.current = asOfToday(version);
+    if (version) shown.current = asOfNow(version);
   }, [version]);
   useEffect(() => {
     const onNoteVersion = desktop()?.onTaskNoteVersion;
@@ -137,7 +138,9 @@ function poller(
         if (owner && (answer?.owner ?? null) !== owner) return location.reload();
         publishLaunchState(answer);
         saveFailedTexts();
-        now = asOfToday(answer?.version);
+        now = asOfNow(answer?.version);
+        // Another week would come to lie where the user is about to drop something.
+        if (isDragging() && before?.startsWith(`${answer?.version} `)) now = before;
       }
       if (now !== before) {
         if (before || refreshAtFirst) refresh();
