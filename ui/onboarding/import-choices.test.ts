@@ -68,9 +68,8 @@ test("folders of repositories become areas with their projects, and an area is a
 });
 
 test("the age of a folder's last use goes by the calendar", () => {
-  const now = new Date(2026, 5, 15, 0, 30);
   const age = (days: number) =>
-    ageText(new Date(2026, 5, 15 - days, 23).getTime(), now, createTranslator("en"));
+    ageText(new Date(2026, 5, 15 - days, 23).getTime(), "2026-06-15", createTranslator("en"));
   expect([1, 2, 30, 31, 100, 350].map(age)).toEqual([
     "yesterday",
     "2 days ago",

@@ -1,11 +1,13 @@
 "use client";
 
 import { type Dispatch, type SetStateAction, useEffect, useEffectEvent, useMemo, useState } from "react";
+import { dateOnly } from "../../server/domain/dates.ts";
 import type { FoundWork } from "../../server/domain/found-work.ts";
 import { listOf, type Translator } from "../../server/domain/translate.ts";
 import type { Area } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
+import { useNow } from "../shell/clock.tsx";
 import { Dialog } from "../shell/dialog.tsx";
 import { AgentIcon, AreaMark } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
@@ -177,7 +179,7 @@ type ListProps = {
 
 function FoundList({ found, plan, areas, choices, setChoices }: ListProps) {
   const t = useTranslation();
-  const [openedAt] = useState(() => new Date());
+  const today = dateOnly(useNow());
   const byHolder = Map.groupBy(plan.visible, ({ area }) =>
     found.areas.some(({ folder }) => folder === area) ? area : null,
   );
@@ -188,7 +190,7 @@ function FoundList({ found, plan, areas, choices, setChoices }: ListProps) {
         isChosen={choices.projects.has(project.folder)}
         isOwn={choices.own.has(project.folder)}
         name={choices.projectNames[project.folder]}
-        {...{ project, setChoices, openedAt }}
+        {...{ project, setChoices, today }}
       />
     ));
   const others = rows(null);

@@ -171,7 +171,7 @@ type ProjectProps = RowProps & {
   project: FolderCandidate;
   /** A new project, though the folder seems to belong to an existing one. */
   isOwn: boolean;
-  openedAt: Date;
+  today: string;
 };
 
 /** A folder that becomes a project, or that of an existing one. */
@@ -181,7 +181,7 @@ export const ProjectRow = memo(function ProjectRow({
   isOwn,
   name = project.name,
   setChoices,
-  openedAt,
+  today,
 }: ProjectProps) {
   const t = useTranslation();
   const { folder, projectId, joins, problem, holds, copyOf, used, sources } = project;
@@ -190,7 +190,7 @@ export const ProjectRow = memo(function ProjectRow({
   const rename = (name: string) =>
     setChoices((all) => ({ ...all, projectNames: { ...all.projectNames, [folder]: name } }));
 
-  let end: ReactNode = ageText(Math.max(project.touched, ...Object.values(used)), openedAt, t);
+  let end: ReactNode = ageText(Math.max(project.touched, ...Object.values(used)), today, t);
   if (problem) end = <Unusable problem={problem} />;
   if (projectId) end = t("Already a project");
   return (
@@ -250,9 +250,9 @@ const sourcesText = (sources: FolderCandidate["sources"], t: Translator) =>
     .join(", ");
 
 /** How long ago a folder was last worked in, by the calendar. Nothing for one that never was. */
-export function ageText(at: number, now: Date, t: Translator): string | null {
+export function ageText(at: number, today: string, t: Translator): string | null {
   if (at <= 0) return null;
-  const days = dayDiff(toDateStr(new Date(at)), toDateStr(now));
+  const days = dayDiff(toDateStr(new Date(at)), today);
   if (days < 1) return t("today");
   if (days < 2) return t("yesterday");
   if (days < 31) return t("{0} days ago", [days]);
