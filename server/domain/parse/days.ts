@@ -124,6 +124,22 @@ export const weekdaysAway: Parser = {
   },
 };
 
+const WEEK_AFTER = new RegExp(
+  raw`\b(?<!\b(?:once|twice|times|days|hours) )(?:in )?a week (?:(today|tomorrow)|(?:on )?(${WEEKDAY}))\b|\b(${WEEKDAY}) week\b`,
+  "i",
+);
+
+/** A week on tuesday, a week tomorrow, friday week, but not "friday week review" */
+export const weekAfterDays: Parser = {
+  pattern: () => WEEK_AFTER,
+  extract({ text: line, refDate }, { index = 0, 0: text, 1: near, 2: dayBehind, 3: dayBefore }) {
+    if (dayBefore && !NO_NOUN_FOLLOWS.test(line.slice(index + text.length))) return null;
+    if (near) return daysAfter(refDate, /today/i.test(near) ? 7 : 8);
+    const days = weekdayNumber((dayBehind ?? dayBefore)!) - ((refDate.getDay() + 6) % 7);
+    return daysAfter(refDate, 7 + ((days + 7) % 7));
+  },
+};
+
 /** Today, unless it only tells how late on another day: "by eod friday", "friday by the end of the day". */
 const END_OF_DAY = raw`(?<!\b${DATE},? (?:(?:by|till) (?:the )?)?)(eod|end of (?:the )?day)(?! (?:on )?${DATE})`;
 const OTHER_DAYS = new RegExp(

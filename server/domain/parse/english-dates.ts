@@ -15,6 +15,7 @@ import {
   monthAndDay,
   nthDays,
   otherDays,
+  weekAfterDays,
   weekdaysAway,
 } from "./days.ts";
 import { hours, spokenHours } from "./hours.ts";
@@ -116,6 +117,7 @@ const parser = new Chrono({
     dottedDates,
     nthDays,
     weekdaysAway,
+    weekAfterDays,
     otherDays,
     // Its steps for months and hours take any number beside them: "14 february 20 people", "fix issue 12 tomorrow".
     ...casual.parsers.filter((step) => !namesIn("12 march 12 at 9", [step])),
