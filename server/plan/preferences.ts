@@ -8,6 +8,7 @@ import {
 import { withLineChanges } from "../domain/text-changes.ts";
 import type { Preference } from "../domain/types.ts";
 import { store, together } from "../store/facade.ts";
+import { untilCurrent } from "../store/outdated.ts";
 
 /** Several changes at once. They come from agents and pages, so nothing is sure of them. */
 export type PreferenceEdit = {
@@ -31,14 +32,20 @@ class PreferenceError extends Error {
 }
 
 /** Makes all changes or, with a `PreferenceError`, none. */
-export async function editPreferences(
+export const editPreferences = (
   edit: PreferenceEdit,
   source: Preference["source"],
-): Promise<EditedPreferences> {
-  const { add, change, remove, kept } = checked(edit, await store.listPreferences());
+): Promise<EditedPreferences> => untilCurrent(() => attempt(edit, source));
+
+async function attempt(edit: PreferenceEdit, source: Preference["source"]): Promise<EditedPreferences> {
+  const saved = await store.listPreferences();
+  const { add, change, remove, kept } = checked(edit, saved);
+  const seen = new Map(saved.map(({ id, text }) => [id, { text }]));
   const answers = await together(
     ...add.map(({ topic, text }) => ["addPreference", { topic, text, source }] as const),
-    ...change.map(({ id, topic, text }) => ["updatePreference", id, { topic, text, source }] as const),
+    ...change.map(
+      ({ id, topic, text }) => ["updatePreference", id, { topic, text, source }, seen.get(id)] as const,
+    ),
     ...remove.map(({ id }) => ["deletePreference", id] as const),
   );
   const removed = answers.splice(add.length + change.length);

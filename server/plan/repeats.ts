@@ -67,7 +67,7 @@ export function saveTasks(
 }
 
 /** What a person and an agent may both be adding to. */
-const SHARED_FIELDS = ["title", "description", "labels", "doneWhen", "dueDate"] as const;
+const SHARED_FIELDS = ["title", "description", "labels", "doneWhen", "needs", "dueDate"] as const;
 
 /** What the task had there of what the patch changes. */
 const seenOf = (task: Task, patch: TaskPatch): TaskPatch =>

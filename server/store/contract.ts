@@ -169,7 +169,8 @@ export type StoreFacade = {
   listEvents(): Promise<CalendarEvent[]>;
   getEvent(eventId: number): Promise<CalendarEvent | null>;
   createEvent(input: EventInput): Promise<number>;
-  updateEvent(eventId: number, patch: EventPatch): Promise<void>;
+  /** As with a task. */
+  updateEvent(eventId: number, patch: EventPatch, seen?: EventPatch): Promise<void>;
   deleteEvent(eventId: number): Promise<void>;
   /** Fails with `Outdated` where other days were marked meanwhile. */
   setEventDone(eventId: number, day: string, done: boolean): Promise<void>;
@@ -178,7 +179,12 @@ export type StoreFacade = {
   setSettings(patch: Partial<Settings>): Promise<void>;
   listPreferences(): Promise<Preference[]>;
   addPreference(input: PreferenceInput): Promise<Preference | null>;
-  updatePreference(preferenceId: number, patch: PreferencePatch): Promise<Preference | null>;
+  /** As with a task. */
+  updatePreference(
+    preferenceId: number,
+    patch: PreferencePatch,
+    seen?: Pick<Preference, "text">,
+  ): Promise<Preference | null>;
   deletePreference(preferenceId: number): Promise<boolean>;
 
   listSessions(filter?: SessionFilter): Promise<Session[]>;

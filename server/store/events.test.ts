@@ -1,6 +1,7 @@
 import { expect, test } from "vitest";
 import { onBothStores } from "./both-stores.testing.ts";
 import { store } from "./facade.ts";
+import { Outdated } from "./outdated.ts";
 
 onBothStores((plan) => {
   const monday = { title: " Standup ", start: "2026-03-09T09:00", end: "2026-03-09T09:15" };
@@ -31,7 +32,8 @@ onBothStores((plan) => {
   test("a change leaves the done days and all fields that it doesn't name", async () => {
     const id = await store.createEvent({ ...monday, areaId: plan.area("WRK"), recurrence: "weekly" });
     for (const day of ["2026-03-16", "2026-03-09", "2026-03-16"]) await store.setEventDone(id, day, true);
-    await store.updateEvent(id, { title: " Daily ", areaId: null });
+    await store.updateEvent(id, { title: " Daily ", areaId: null }, { title: "Standup" });
+    await expect(store.updateEvent(id, { title: "Call" }, { title: "Standup" })).rejects.toThrow(Outdated);
     const changed = { title: "Daily", areaId: null, recurrence: "weekly", start: monday.start };
     expect(await store.getEvent(id)).toMatchObject({ ...changed, doneOn: ["2026-03-09", "2026-03-16"] });
     await store.setEventDone(id, "2026-03-09", false);

@@ -3,6 +3,7 @@ import { DEFAULT_SETTINGS } from "../domain/settings.ts";
 import type { Settings } from "../domain/types.ts";
 import { onBothStores } from "./both-stores.testing.ts";
 import { store } from "./facade.ts";
+import { Outdated } from "./outdated.ts";
 
 onBothStores(() => {
   test("a setting that isn't stored, or is cleared, has its default", async () => {
@@ -34,6 +35,8 @@ onBothStores(() => {
       topic: "Zebra",
       text: "Dots",
     });
+    const late = store.updatePreference(id, { text: "Squares", source: "you" }, { text: "Stripes" });
+    await expect(late).rejects.toThrow(Outdated);
     expect(await store.updatePreference(0, { source: "you" })).toBeNull();
     expect([await store.deletePreference(id), await store.deletePreference(id)]).toEqual([true, false]);
   });

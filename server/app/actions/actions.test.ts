@@ -73,12 +73,34 @@ test("a text for a task of the plan before isn't saved in the one that has its n
   expect(await store.listTasks()).toMatchObject([{ title: "Newer" }]);
 });
 
-test("what two windows add to a description at the same moment is all kept", async () => {
-  const { id } = await task("Trip", { description: "Pack" });
-  const began = { description: "Pack" };
-  const add = (description: string) => actions.updateTaskAction(id, { description }, began);
-  await Promise.all([add("Tickets\nPack"), add("Pack\nKeys")]);
-  expect((await store.getTask(id))!.description).toBe("Tickets\nPack\nKeys");
+test("what two windows change at the same moment is all kept", async () => {
+  const began = { description: "Pack", needs: ["Figma"] };
+  const { id } = await task("Trip", began);
+  const edit = (patch: TaskPatch) => actions.updateTaskAction(id, patch, began);
+  await Promise.all([edit({ description: "Tickets\nPack" }), edit({ description: "Pack\nKeys" })]);
+  await Promise.all([edit({ needs: ["Figma", "Gmail"] }), edit({ needs: ["Figma", "Notion"] })]);
+  const { description, needs } = (await store.getTask(id))!;
+  expect([description, needs.toSorted()]).toEqual(["Tickets\nPack\nKeys", ["Figma", "Gmail", "Notion"]]);
+
+  const swim = { title: "Swim", start: "2026-03-04T10:00", end: "2026-03-04T11:00" };
+  await actions.createEventAction(swim);
+  const { id: eventId } = (await store.listEvents())[0]!;
+  const shown = { ...swim, weekly: false };
+  const move = (start: string, end: string) =>
+    actions.updateEventAction(eventId, swim.start, { ...shown, start, end }, shown);
+  await Promise.all([
+    move("2026-03-05T10:00", "2026-03-05T11:00"),
+    move("2026-03-04T15:00", "2026-03-04T16:00"),
+  ]);
+  expect(await store.getEvent(eventId)).toMatchObject({ start: "2026-03-05T15:00", end: "2026-03-05T16:00" });
+
+  const from = "Calls after noon";
+  await actions.savePreferencesAction({ add: [{ topic: "Planning", text: from }] });
+  const [preference] = await store.listPreferences();
+  const write = (text: string) =>
+    actions.savePreferencesAction({ change: [{ id: preference!.id, text, from }] });
+  await Promise.all([write("Short calls after noon"), write("Calls after noon, never on Friday")]);
+  expect(await store.listPreferences()).toMatchObject([{ text: "Short calls after noon, never on Friday" }]);
 });
 
 test("what a window saves that hasn't seen another's change leaves that in place", async () => {

@@ -12,7 +12,7 @@ import {
 import { DAY, EVENT_TITLE_MAX, eventMinutes, expandOccurrences } from "../../domain/events.ts";
 import { withLineChanges } from "../../domain/text-changes.ts";
 import type { ActionResult } from "../../domain/types.ts";
-import type { EventInput } from "../../store/contract.ts";
+import type { EventInput, EventPatch } from "../../store/contract.ts";
 import { store } from "../../store/facade.ts";
 import { untilCurrent } from "../../store/outdated.ts";
 import { refreshAndAnswer, refuse } from "./guard.ts";
@@ -40,7 +40,10 @@ export async function createEventAction(input: EventInput): Promise<ActionResult
  * `occurrence` is the start of the one that was edited: a weekly activity moves as a whole, by as many days. What is
  * still as the user `began` stays as it is stored: an agent may have moved the activity meanwhile.
  */
-export async function updateEventAction(
+export const updateEventAction = (...edit: Parameters<typeof editEvent>): Promise<ActionResult> =>
+  untilCurrent(() => editEvent(...edit));
+
+async function editEvent(
   eventId: number,
   occurrence: string,
   edit: EventEdit,
@@ -67,13 +70,15 @@ export async function updateEventAction(
   const areaId = edit.areaId ?? null;
   const isMoved =
     !began || (["start", "end", "weekly"] as const).some((field) => edit[field] !== began[field]);
-  await store.updateEvent(eventId, {
+  const { id, doneOn, ...seen } = event;
+  const patch: EventPatch = {
     ...(title !== began?.title && {
       title: began ? withLineChanges(title, began.title, event.title) : title,
     }),
     ...(areaId !== began?.areaId && { areaId }),
     ...(isMoved && { ...moved(times, weekly ? -daysLater : 0), recurrence: weekly ? "weekly" : null }),
-  });
+  };
+  await store.updateEvent(eventId, patch, seen);
   return refreshAndAnswer();
 }
 

@@ -1,7 +1,7 @@
 import { doneDaysOf, expandOccurrences, withDoneDay } from "../../domain/events.ts";
 import type { StoreFacade } from "../contract.ts";
 import { EVENTS, eventColumns, eventOf } from "../records/event.ts";
-import { type Columns, isEmpty } from "../records/table.ts";
+import { type Columns, isEmpty, pickColumns } from "../records/table.ts";
 import { cloudClient, recordOf, rowOf } from "./frame.ts";
 import { allPages } from "./lists.ts";
 import { addRow, type Changes, removeRow, replaceIn } from "./together.ts";
@@ -38,8 +38,9 @@ export const occurrences: StoreFacade["occurrences"] = async (fromDay, toDay) =>
   expandOccurrences(await listEvents(), fromDay, toDay);
 
 export const changes = {
-  async updateEvent(_shared, id, patch) {
+  async updateEvent(_shared, id, patch, seen) {
     const set = eventColumns(patch);
-    return { steps: isEmpty(set) ? [] : [{ table: "events", set, where: { id }, must: true }] };
+    const where = { id, ...pickColumns(seen ?? {}, EVENTS.columns) };
+    return { steps: isEmpty(set) ? [] : [{ table: "events", set, where, must: true }] };
   },
 } satisfies Partial<Changes>;

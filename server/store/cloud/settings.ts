@@ -42,8 +42,16 @@ export const changes = {
     answer: ([[row]]) => preferenceOf(row!),
   }),
 
-  updatePreference: async (_shared, id, patch) => ({
-    steps: [{ table: "preferences", set: preferenceColumns(patch), where: { id }, whole: true }],
+  updatePreference: async (_shared, id, patch, seen) => ({
+    steps: [
+      {
+        table: "preferences",
+        set: preferenceColumns(patch),
+        where: { id, ...seen },
+        whole: true,
+        ...(seen && { must: true }),
+      },
+    ],
     answer: ([[row]]) => (row ? preferenceOf(row) : null),
   }),
 

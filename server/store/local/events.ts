@@ -2,9 +2,9 @@ import { expandOccurrences, withDoneDay } from "../../domain/events.ts";
 import type { CalendarEvent, EventOccurrence } from "../../domain/types.ts";
 import type { EventInput, EventPatch } from "../contract.ts";
 import { EVENTS, eventColumns, eventOf } from "../records/event.ts";
-import { db } from "./db.ts";
+import { db, tx } from "./db.ts";
 import { keptOccurrences } from "./plan-cache.ts";
-import { insertRow, rowsOf, updateRow } from "./rows.ts";
+import { checkSeen, insertRow, rowsOf, updateRow } from "./rows.ts";
 
 const eventRows = rowsOf(EVENTS);
 
@@ -21,8 +21,11 @@ export function createEvent(input: EventInput): number {
   return insertRow("events", eventColumns(input));
 }
 
-export function updateEvent(eventId: number, patch: EventPatch): void {
-  updateRow("events", eventId, eventColumns(patch));
+export function updateEvent(eventId: number, patch: EventPatch, seen?: EventPatch): void {
+  tx(() => {
+    if (seen) checkSeen(eventRows("WHERE id = ?", eventId)[0], seen);
+    updateRow("events", eventId, eventColumns(patch));
+  });
 }
 
 export function deleteEvent(eventId: number): void {

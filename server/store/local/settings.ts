@@ -6,7 +6,7 @@ import type { PreferenceInput, PreferencePatch } from "../contract.ts";
 import { preferenceColumns } from "../records/preference.ts";
 import type { Columns } from "../records/table.ts";
 import { db, tx } from "./db.ts";
-import { insertRow, updateRow } from "./rows.ts";
+import { checkSeen, insertRow, updateRow } from "./rows.ts";
 import type { Value } from "./sqlite.ts";
 
 export function getSettings(): Settings {
@@ -38,9 +38,16 @@ export function addPreference(input: PreferenceInput): Preference | null {
   return getPreference(insertRow("preferences", { topic: input.topic, ...preferenceColumns(input) }));
 }
 
-export function updatePreference(preferenceId: number, patch: PreferencePatch): Preference | null {
-  updateRow("preferences", preferenceId, preferenceColumns(patch));
-  return getPreference(preferenceId);
+export function updatePreference(
+  preferenceId: number,
+  patch: PreferencePatch,
+  seen?: Pick<Preference, "text">,
+): Preference | null {
+  return tx(() => {
+    if (seen) checkSeen(getPreference(preferenceId) ?? undefined, seen);
+    updateRow("preferences", preferenceId, preferenceColumns(patch));
+    return getPreference(preferenceId);
+  });
 }
 
 export function deletePreference(preferenceId: number): boolean {
