@@ -271,6 +271,17 @@ export async function beforeLoaded(page: Page, address: string, act: () => Promi
   loaded.resolve();
 }
 
+/** The page's calls of an action are done, but it goes before it hears so. */
+export const withoutAnswer = (page: Page, action: string) =>
+  page.evaluate((action) => {
+    const { fetch } = window;
+    window.fetch = async (address, options) => {
+      const answer = await fetch(address, options);
+      if (!String(address).endsWith(action)) return answer;
+      return new Promise((_, fail) => window.addEventListener("beforeunload", fail));
+    };
+  }, action);
+
 /** Whether a tab that its user has touched asks before it closes. Then it stays. */
 export const asksToClose = (page: Page) =>
   new Promise<boolean>((answer) => {

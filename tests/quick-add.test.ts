@@ -1,6 +1,6 @@
 import type { Page, Route } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
-import { type App, answersInput, asksToClose, startApp } from "./app.ts";
+import { type App, answersInput, asksToClose, startApp, withoutAnswer } from "./app.ts";
 
 let app: App;
 beforeAll(async () => {
@@ -126,6 +126,24 @@ test("what couldn't be created comes back with everything typed", async () => {
 
   await page.reload();
   expect(await line.inputValue()).toBe("Sign the lease tomorrow");
+});
+
+test("what was created as its page went doesn't come back", async () => {
+  const page = await app.open("/today");
+  await withoutAnswer(page, "createTaskAction");
+  await open(page, "ombrisk:new", {});
+  await title(page).fill("Call Ola");
+  await page.keyboard.press("Enter");
+  await page.waitForFunction(() => document.cookie.includes("tn_saved"));
+  await page.reload();
+  await answersInput(page);
+  await page.keyboard.press("c");
+  expect(await title(page).inputValue()).toBe("");
+  await page.getByText("Create more").click();
+  await title(page).fill("Call Eva");
+  await title(page).press("Enter");
+  await expect.poll(() => title(page).inputValue()).not.toBe("Call Eva");
+  expect(await title(page).inputValue()).toBe("");
 });
 
 test("a task that leaves its page's project stays in the area", async () => {

@@ -4,7 +4,7 @@ import { beforeAll, expect, test } from "vitest";
 import type { Task } from "../server/domain/types.ts";
 import type { TaskInput } from "../server/store/contract.ts";
 import { Connection } from "../server/store/local/sqlite.ts";
-import { type App, answersInput, asksToClose, beforeLoaded, startApp } from "./app.ts";
+import { type App, answersInput, asksToClose, beforeLoaded, startApp, withoutAnswer } from "./app.ts";
 
 let app: App;
 let count = 0;
@@ -414,9 +414,20 @@ test("a new sub-task or Done when item is added once its field is left, unless b
   await expect.poll(async () => (await stored(id)).subtasks).toHaveLength(3);
   await poll(page);
   await expect.poll(() => page.getByLabel("Add sub-task").inputValue()).toBe("");
+
+  // The page doesn't hear that it was added before it loads again.
+  await withoutAnswer(page, "addSubtaskAction");
+  await type("Add sub-task", "Keys");
+  await press(page, "Enter");
+  await page.waitForFunction(() => document.cookie.includes("tn_saved"));
+  await page.reload();
+  await answersInput(page);
+  await page.getByLabel("Add sub-task").press("Enter");
   await type("Add sub-task", "Shoes");
   expect(await asksToClose(page)).toBe(false);
-  await expect.poll(async () => (await stored(id)).subtasks).toHaveLength(4);
+  await expect
+    .poll(async () => (await stored(id)).subtasks.map(({ title }) => title))
+    .toEqual(["Socks", "Shirts", "Maps", "Keys", "Shoes"]);
 });
 
 test("what is typed and pressed while a page still loads counts, once", async () => {

@@ -57,6 +57,8 @@ export function keepTextsOf(shown: string): boolean {
       unsaved.set(name, typed);
       if (isToSave(typed)) untaken.add(typed);
     }
+    // Whoever goes on in the field of what was added to a list would add it again.
+    settleArrived(({ replaces }) => replaces === undefined);
   }
   isOver ||= owner !== shown;
   return !isOver;
@@ -72,9 +74,10 @@ function leftAt(key: string): [string, Typed][] {
   }
 }
 
-const newReceipt = () => `tn_saved_${Math.random().toString(36).slice(2)}`;
+export const newReceipt = () => `tn_saved_${Math.random().toString(36).slice(2)}`;
 
-const hasArrived = ({ receipt }: Typed) => receipt !== undefined && document.cookie.includes(receipt);
+export const hasArrived = ({ receipt }: { receipt?: string }) =>
+  receipt !== undefined && document.cookie.includes(receipt);
 
 /** Every request carries what the browser remembers. */
 function forget(receipt: string) {
@@ -194,14 +197,18 @@ if (globalThis.window) {
   navigation()?.addEventListener("navigate", goOn);
 }
 
-/** For whoever learns that the server answers. */
-export function saveFailedTexts(): void {
-  isAway = false;
+function settleArrived(which = (_: Typed) => true): void {
   for (const [name, typed] of unsaved) {
-    if (!hasArrived(typed)) continue;
+    if (!hasArrived(typed) || !which(typed)) continue;
     keep(name, null);
     forget(typed.receipt!);
   }
+}
+
+/** For whoever learns that the server answers. */
+export function saveFailedTexts(): void {
+  isAway = false;
+  settleArrived();
   const tries = [...failed.values()];
   failed.clear();
   for (const save of tries) save();
@@ -359,6 +366,13 @@ export const keptText = (name: string): string | undefined => unsaved.get(name)?
 /** Puts a text into a field that isn't there yet. */
 export const keepText = (name: string, text: string): void => keep(name, text ? { text } : null);
 
+/** A page that is left hears no answer. What it gives back to the next one, `add` only adds if it hasn't arrived. */
+export async function addOnce(receipt: string, add: () => Promise<ActionResult>): Promise<ActionResult> {
+  const answer = await withReceipt(receipt, add);
+  forget(receipt);
+  return answer;
+}
+
 /**
  * The text of a field that adds to a list: it is empty at once, and full again when adding fails. To a task it is then
  * added by itself once the server answers, to settings it isn't.
@@ -373,8 +387,10 @@ export function useAddition(
   useTabAsks(() => isSetting && text.trim() !== "");
   function send(withPage: boolean) {
     // The field may go with words that somebody has just taken.
-    const { text, receipt = newReceipt() } = unsaved.get(name) ?? { text: "" };
-    if (!text.trim()) return;
+    const typed = unsaved.get(name);
+    // What was sent and got no answer may still arrive.
+    if (!typed?.text.trim() || (withPage && typed.receipt)) return;
+    const { text, receipt = newReceipt() } = typed;
     const sent = { text, receipt };
     keep(name, withPage ? sent : null);
     run(async () => {

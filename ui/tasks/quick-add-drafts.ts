@@ -1,6 +1,6 @@
 import { useEffect, useState } from "react";
 import type { AddDefaults } from "../shell/events.ts";
-import { takeFromLastPage, useNextPage } from "../shell/kept-text.ts";
+import { hasArrived, takeFromLastPage, useNextPage } from "../shell/kept-text.ts";
 import { isPageCovered, isWriting } from "../shell/layers.ts";
 import { type Draft, isBegun, newDraft } from "./quick-add-values.ts";
 
@@ -20,6 +20,7 @@ type Drafts = {
 export function useDrafts() {
   const [{ open, failed }, setDrafts] = useState<Drafts>({ failed: [] });
   const waits = !open && failed.length > 0;
+  const wasSent = failed[0]?.receipt !== undefined;
 
   useNextPage(KEY, () => [...(open ? [open] : []), ...failed].filter(isBegun));
   useEffect(() => setDrafts({ failed: takeFromLastPage(KEY) ?? [] }), []);
@@ -33,19 +34,23 @@ export function useDrafts() {
       timer = setTimeout(comeBack, PAUSE);
     };
     const comeBack = () => (isPageCovered() ? later() : setDrafts(nextFailed));
-    if (isWriting(document.activeElement)) later();
+    // What the last page sent as it went may still arrive.
+    if ((wasSent && performance.now() < PAUSE) || isWriting(document.activeElement)) later();
     else comeBack();
     window.addEventListener("keydown", later);
     return () => {
       clearTimeout(timer);
       window.removeEventListener("keydown", later);
     };
-  }, [waits]);
+  }, [waits, wasSent]);
 
   return {
     draft: open,
     change: (changes: Partial<Draft>) =>
-      setDrafts(({ open, failed }) => ({ open: open && { ...open, ...changes }, failed })),
+      setDrafts(({ open, failed }) => ({
+        open: open && { ...open, ...changes, receipt: undefined },
+        failed,
+      })),
     /** What is being written stays when the dialog is opened once more. */
     open: (defaults: AddDefaults) =>
       setDrafts(({ open, failed }) => {
@@ -55,11 +60,12 @@ export function useDrafts() {
     close: () => setDrafts(({ failed }) => ({ failed })),
     /** Begins another draft like this one. */
     next: () =>
-      setDrafts(({ open, failed }) =>
-        open && failed.length === 0
-          ? { open: { ...newDraft(open.defaults), mode: open.mode }, failed }
-          : nextFailed({ failed }),
-      ),
+      setDrafts(({ open, failed }) => {
+        const next = nextFailed({ failed });
+        return open && !next.open
+          ? { open: { ...newDraft(open.defaults), mode: open.mode }, failed: [] }
+          : next;
+      }),
     giveBack: (draft: Draft) =>
       setDrafts(({ open, failed }) =>
         open && !isBegun(open) ? { open: draft, failed } : { open, failed: [...failed, draft] },
@@ -67,4 +73,7 @@ export function useDrafts() {
   };
 }
 
-const nextFailed = ({ failed: [open, ...failed] }: Drafts): Drafts => ({ open, failed });
+function nextFailed({ failed }: Drafts): Drafts {
+  const [open, ...others] = failed.filter((draft) => !hasArrived(draft));
+  return { open, failed: others };
+}

@@ -55,6 +55,8 @@ export type Draft = {
   doneWhen: string | null;
   choices: Choices;
   defaults: AddDefaults;
+  /** The cookie that the browser has once it was created, unless it was changed since it was sent. */
+  receipt?: string;
 };
 
 export const newDraft = (defaults: AddDefaults): Draft => ({

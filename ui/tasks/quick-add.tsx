@@ -6,7 +6,7 @@ import { actions } from "../actions.ts";
 import { useExecution } from "../sessions/execution.tsx";
 import { useAction } from "../shell/action.ts";
 import { useKeyDown, useShellEvent } from "../shell/events.ts";
-import { orElse } from "../shell/kept-text.ts";
+import { addOnce, newReceipt, orElse } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { isPageCovered, isWriting } from "../shell/layers.ts";
 import { prepareEditor } from "./markdown-editor.tsx";
@@ -59,10 +59,11 @@ export function QuickAdd({ areas, projects }: QuickAddProps) {
       {...{ areas, projects, draft, change, createMore, setCreateMore }}
       creating={pending}
       onCreate={(values) => {
+        const { receipt = newReceipt() } = draft;
         run(() =>
           orElse(
-            values().then((settled) => send(draft, settled)),
-            () => giveBack(draft),
+            values().then((settled) => addOnce(receipt, () => send(draft, settled))),
+            () => giveBack({ ...draft, receipt }),
           ),
         );
         if (createMore) next();
