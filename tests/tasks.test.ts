@@ -339,6 +339,23 @@ test("what was being written when the planner was updated waits in its tab and j
   await expect.poll(async () => (await stored(id)).description).toBe("Price and date: 300\nFor Anna");
 });
 
+test("a Done when item that was changed offline and elsewhere is there in both words", async () => {
+  const { id, link } = await add({ title: "Renew the card", doneWhen: ["It is here"] });
+  const page = await app.open(link);
+  await page.evaluate(() => {
+    const { fetch } = window;
+    window.fetch = (address, options) =>
+      String(address).startsWith("/api/actions/") ? Promise.reject(new TypeError()) : fetch(address, options);
+  });
+  await page.getByLabel("Done when item", { exact: true }).click();
+  await press(page, "End");
+  await page.keyboard.type(" and works");
+  await page.goto("/upcoming");
+  await app.actions.updateTaskAction(id, { doneWhen: ["It has come"] });
+  await page.goto(link);
+  await expect.poll(async () => (await stored(id)).doneWhen).toEqual(["It has come", "It is here and works"]);
+});
+
 test("words that were saved as their page went stay out once somebody has taken them out, and hold no tab", async () => {
   const { id, link } = await add({ title: "Pack", description: "Socks" });
   const page = await app.open(link);

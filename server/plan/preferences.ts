@@ -10,11 +10,13 @@ import type { Preference } from "../domain/types.ts";
 import { store, together } from "../store/facade.ts";
 import { untilCurrent } from "../store/outdated.ts";
 
+type Words = Pick<Preference, "topic" | "text">;
+
 /** Several changes at once. They come from agents and pages, so nothing is sure of them. */
 export type PreferenceEdit = {
   add?: readonly { topic: unknown; text: unknown }[];
-  /** `from` is the text that its writer began with. */
-  change?: readonly { id: unknown; topic?: unknown; text?: unknown; from?: unknown }[];
+  /** `from` is what its writer began with. */
+  change?: readonly { id: unknown; topic?: unknown; text?: unknown; from?: Words }[];
   remove?: readonly unknown[];
 };
 
@@ -59,7 +61,8 @@ async function attempt(edit: PreferenceEdit, source: Preference["source"]): Prom
   };
 }
 
-function checked({ add = [], change = [], remove = [] }: PreferenceEdit, saved: readonly Preference[]) {
+function checked(edit: PreferenceEdit, saved: readonly Preference[]) {
+  const { add, change, remove } = withRemoved(edit, saved);
   checkForm({ add, change, remove }, saved);
   // Who renames all of a topic may want nothing but other letters in its name.
   const moving = new Set(change.filter(({ topic, text }) => topic && text === undefined).map(({ id }) => id));
@@ -77,7 +80,7 @@ function checked({ add = [], change = [], remove = [] }: PreferenceEdit, saved: 
   }
   for (const id of remove) after.delete(id);
 
-  const added: Pick<Preference, "topic" | "text">[] = [];
+  const added: Words[] = [];
   const kept: string[] = [];
   for (const words of add) {
     const wanted = { topic: topicOf(words.topic), text: textOf(words.text) };
@@ -101,9 +104,22 @@ function checked({ add = [], change = [], remove = [] }: PreferenceEdit, saved: 
   };
 }
 
+/** What somebody else has removed while its user was writing in it is added anew. */
+function withRemoved({ add = [], change = [], remove = [] }: PreferenceEdit, saved: readonly Preference[]) {
+  const isThere = ({ id }: { id: unknown }) => saved.some((preference) => preference.id === id);
+  const again = change.flatMap(({ from, text, ...words }) =>
+    from && !isThere(words) ? { topic: from.topic, text } : [],
+  );
+  return {
+    add: [...add, ...again],
+    change: change.filter((words) => !words.from || isThere(words)),
+    remove,
+  };
+}
+
 /** With the words that somebody else has put into it meanwhile. */
-const joined = (text: unknown, from: unknown, saved: string) =>
-  typeof from === "string" ? withLineChanges(text as string, from, saved) : text;
+const joined = (text: unknown, from: Words | undefined, saved: string) =>
+  typeof from?.text === "string" ? withLineChanges(text as string, from.text, saved) : text;
 
 function checkForm({ add, change, remove }: Required<PreferenceEdit>, saved: readonly Preference[]): void {
   const ids = [...change.map(({ id }) => id), ...remove];

@@ -105,13 +105,14 @@ function TopicRow({ topic, ids, onRename }: TopicProps) {
   );
 }
 
-function PreferenceRow({ preference: { id, text, source, updatedAt } }: { preference: Preference }) {
+function PreferenceRow({ preference: { id, topic, text, source, updatedAt } }: { preference: Preference }) {
   const t = useTranslation();
   const { run } = useAction();
   const draft = useDraft(`preference ${id}`, text, run, (typed, from) => {
     const cleaned = cleanPreference(typed);
     if (!cleaned || cleaned === text) return;
-    return saying("Saved", actions.savePreferencesAction({ change: [{ id, text: cleaned, from }] }));
+    const change = [{ id, text: cleaned, from: { topic, text: from } }];
+    return saying("Saved", actions.savePreferencesAction({ change }));
   });
   const writer = source === "agent" ? t("By an agent") : t("By you");
 

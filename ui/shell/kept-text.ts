@@ -229,6 +229,24 @@ export function takeTexts(fields: string): string[] {
   return texts.filter((text) => text.trim());
 }
 
+/** Adds what was typed on an earlier page for an item of a list that has changed elsewhere since: it has no field. */
+export function addWithoutField(
+  fields: string,
+  shown: readonly string[],
+  run: Run,
+  add: (text: string) => Promise<ActionResult>,
+): void {
+  for (const name of namesOf(fields)) {
+    const typed = unsaved.get(name)!;
+    if (shown.includes(name) || hasArrived(typed)) continue;
+    run(async () => {
+      const answer = await add(typed.text);
+      if (answer.ok) keep(name, null);
+      return answer;
+    });
+  }
+}
+
 /** Whether an error is just taking the page's place. */
 let isReplaced = false;
 

@@ -55,6 +55,8 @@ test("lists change by what was typed", () => {
   expect(withLabel(["urgent"], "URGENT")).toEqual(["urgent"]);
   expect(withItem(["a", "b", "c"], "b", " B ")).toEqual(["a", "B", "c"]);
   expect(withItem(["a", "b", "c"], "b", "  ")).toEqual(["a", "c"]);
+  expect(withItem(["a", "c"], "b", "B")).toEqual(["a", "c", "B"]);
+  expect(withItem(["a", "c"], "b", "")).toEqual(["a", "c"]);
 });
 
 test("an item keeps its name while others come and go, and while its own text changes", () => {

@@ -63,9 +63,14 @@ export function withLabel(labels: readonly string[], typed: string): string[] {
   return [...new Set([...labels, typed.trim().toLowerCase()])].filter(Boolean);
 }
 
-/** The items with one replaced by what was typed, or taken out when nothing was. */
+/**
+ * The items with one replaced by what was typed, or taken out when nothing was. What was typed for one that isn't there
+ * any more is another one.
+ */
 export const withItem = (items: readonly string[], item: string, typed: string) =>
-  items.flatMap((other) => (other === item ? typed.trim() || [] : other));
+  (items.includes(item) ? items : [...items, item]).flatMap((other) =>
+    other === item ? typed.trim() || [] : other,
+  );
 
 type Followed = { id: number; text: string };
 

@@ -94,8 +94,8 @@ test("what two windows change at the same moment is all kept", async () => {
   ]);
   expect(await store.getEvent(eventId)).toMatchObject({ start: "2026-03-05T15:00", end: "2026-03-05T16:00" });
 
-  const from = "Calls after noon";
-  await actions.savePreferencesAction({ add: [{ topic: "Planning", text: from }] });
+  const from = { topic: "Planning", text: "Calls after noon" };
+  await actions.savePreferencesAction({ add: [from] });
   const [preference] = await store.listPreferences();
   const write = (text: string) =>
     actions.savePreferencesAction({ change: [{ id: preference!.id, text, from }] });
@@ -114,12 +114,16 @@ test("what a window saves that hasn't seen another's change leaves that in place
     needs: ["Notion", "Gmail"],
   });
 
-  await actions.savePreferencesAction({ add: [{ topic: "Planning", text: "Calls after noon" }] });
+  const from = { topic: "Planning", text: "Calls after noon" };
+  await actions.savePreferencesAction({ add: [from] });
   const [preference] = await store.listPreferences();
-  const change = (text: string) => ({ id: preference!.id, text, from: "Calls after noon" });
+  const change = (text: string) => ({ id: preference!.id, text, from });
   await actions.savePreferencesAction({ change: [change("Calls after noon, never on Friday")] });
   await actions.savePreferencesAction({ change: [change("Short calls after noon")] });
   expect(await store.listPreferences()).toMatchObject([{ text: "Short calls after noon, never on Friday" }]);
+  await actions.savePreferencesAction({ remove: [preference!.id] });
+  await actions.savePreferencesAction({ change: [change("Calls after two")] });
+  expect(await store.listPreferences()).toMatchObject([{ topic: "Planning", text: "Calls after two" }]);
 
   const workDays = [1, 2, 3, 4, 5];
   await actions.updateSettingsAction({ workDays: [1, 2, 4, 5] }, { workDays });
