@@ -9,7 +9,7 @@ import { LanguageProvider } from "../../ui/shell/language.tsx";
 import { SinglePresses } from "../../ui/shell/presses.ts";
 import { ThemeSync } from "../../ui/shell/theme.tsx";
 import { ThemeScript } from "../../ui/shell/theme-script.tsx";
-import { toDateTimeStr } from "../domain/dates.ts";
+import { toStamp } from "../domain/dates.ts";
 import { getTranslation } from "./translation.ts";
 import "../../ui/shell/theme.css";
 
@@ -45,7 +45,7 @@ export default async function RootLayout({ children }: { children: ReactNode }) 
           <ThemeSync />
           <SinglePresses />
           <EarlyPresses />
-          <ClockProvider time={now.getTime()} now={toDateTimeStr(now)}>
+          <ClockProvider time={now.getTime()} now={toStamp(now)}>
             {children}
           </ClockProvider>
         </LanguageProvider>

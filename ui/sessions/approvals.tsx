@@ -105,8 +105,7 @@ function Card({ item, now, onRefuse, onAllow }: CardProps) {
         </div>
       )}
       <div className="flex flex-wrap items-center gap-2">
-        {/* A minute may pass between the server's drawing and the page's own. */}
-        <span suppressHydrationWarning className="min-w-0 flex-1 text-caption text-mut">
+        <span className="min-w-0 flex-1 text-caption text-mut">
           {t("Asked by")} {t.generated(requester(item))} · {ageOf(item, now, t)}
         </span>
         <DecisionButton onClick={onRefuse}>{t("Refuse")}</DecisionButton>

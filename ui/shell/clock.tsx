@@ -1,16 +1,16 @@
 "use client";
 
 import { createContext, type ReactNode, use, useState, useSyncExternalStore } from "react";
-import { toDateTimeStr } from "../../server/domain/dates.ts";
+import { nowStamp } from "../../server/domain/dates.ts";
 
 type DrawnAt = {
   /** In milliseconds. */
   time: number;
-  /** The same as YYYY-MM-DDTHH:MM, where the server is. */
+  /** The same as a stamp, where the server is. */
   now: string;
 };
 
-const Drawn = createContext<DrawnAt>({ time: 0, now: "1970-01-01T00:00" });
+const Drawn = createContext<DrawnAt>({ time: 0, now: "1970-01-01T00:00:00" });
 
 /** When the server drew the page: the window begins with the same words, and then goes by its own clock. */
 export function ClockProvider({ children, ...drawnAt }: DrawnAt & { children: ReactNode }) {
@@ -55,15 +55,24 @@ export function useClock(period = 15_000): number {
   );
 }
 
+function useStamp(cut: (stamp: string) => string): string {
+  const { now } = use(Drawn);
+  return useSyncExternalStore(
+    watch,
+    () => cut(nowStamp()),
+    () => cut(now),
+  );
+}
+
+const toMinute = (stamp: string) => stamp.slice(0, 16);
+
+const toHalfMinute = (stamp: string) => `${toMinute(stamp)}:${stamp.slice(17) < "30" ? "00" : "30"}`;
+
 /**
  * The time as YYYY-MM-DDTHH:MM. Whoever asks is drawn again every minute: of a long list each row's deadline does,
  * not the list.
  */
-export function useNow(): string {
-  const { now } = use(Drawn);
-  return useSyncExternalStore(
-    watch,
-    () => toDateTimeStr(new Date()),
-    () => now,
-  );
-}
+export const useNow = () => useStamp(toMinute);
+
+/** The time as a stamp that goes on every half minute, for what lasts or is late by a minute or two. */
+export const useNowStamp = () => useStamp(toHalfMinute);

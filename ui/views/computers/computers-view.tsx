@@ -18,7 +18,8 @@ import { ComputerCard } from "./computer-card.tsx";
 export function ComputersView({ page }: { page: ComputersPage }) {
   const t = useTranslation();
   const { computers, hereId, account, registering, problem, endpoint, agentsSignIn } = page;
-  const now = useClock(30_000);
+  // The clock may stand a little before the moment of which the page tells.
+  const now = Math.max(useClock(30_000), page.now);
   const action = useAction();
   const [leaving, setLeaving] = useState<Computer | null>(null);
   useSignsOfLife();

@@ -6,7 +6,7 @@ import type { SessionItem, SessionsData, StartableTask } from "../../../server/a
 import { wordsTo } from "../../sessions/answer-forms.tsx";
 import { startSessionOrAsk } from "../../sessions/start.ts";
 import { useAction } from "../../shell/action.ts";
-import { useNow } from "../../shell/clock.tsx";
+import { useNowStamp } from "../../shell/clock.tsx";
 import { GroupHead, ViewHeader } from "../../shell/heads.tsx";
 import { useScrollPlace } from "../../shell/history.ts";
 import { Icon } from "../../shell/icons.tsx";
@@ -28,7 +28,7 @@ export function SessionsView({ data }: { data: Packed<SessionsData> }) {
   const list = useRef<HTMLDivElement>(null);
   useScrollPlace(list);
   const { groups, others, isLooking, initialId, startable, attachable, version } = usePacked(data);
-  const now = useNow();
+  const now = useNowStamp();
   const [named, name] = useNamedSession();
   const items = groups.flatMap((group) => group.items);
   const isListed = (id: string | null) => items.some((item) => item.id === id);
