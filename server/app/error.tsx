@@ -1,7 +1,7 @@
 "use client";
 
 import { useEffect } from "react";
-import { useInPlaceOfPage } from "../../ui/shell/kept-text.ts";
+import { useInPlaceOfPage } from "../../ui/shell/in-place-of-page.ts";
 import { useTranslation } from "../../ui/shell/language.tsx";
 import { canRead } from "../../ui/shell/refresh.ts";
 import { signOut } from "../../ui/shell/sign-out.ts";

@@ -5,6 +5,7 @@ import { hadNoAnswer, withReceipt } from "../actions.ts";
 import { type useAction, useOptimisticValue } from "./action.ts";
 import { desktop } from "./bridge.ts";
 import { navigation } from "./history.ts";
+import { isPageReplaced } from "./in-place-of-page.ts";
 
 /* What the user typed stays until the server has it, whatever the page reads, closes or loads again meanwhile. */
 
@@ -247,20 +248,6 @@ export function addWithoutField(
   }
 }
 
-/** Whether an error is just taking the page's place. */
-let isReplaced = false;
-
-/** For what stands there until the page is back. */
-export function useInPlaceOfPage(): void {
-  useLayoutEffect(() => {
-    isReplaced = true;
-  }, []);
-  // In between, what stood there before is cleared away.
-  useEffect(() => {
-    isReplaced = false;
-  }, []);
-}
-
 /**
  * Has the next page take what is written in a dialog when this one goes, such as after an update of the planner, or fails.
  */
@@ -275,7 +262,7 @@ export function useNextPage(key: string, now: () => unknown, kept = storage): vo
     window.addEventListener("pagehide", onHide);
     return () => {
       window.removeEventListener("pagehide", onHide);
-      if (isReplaced) keep();
+      if (isPageReplaced()) keep();
       // A page that was about to go may have stayed.
       else kept().removeItem(keyOf(key));
     };
