@@ -3,7 +3,7 @@ import type { Translator } from "../../server/domain/translate.ts";
 import type { NoteRegion } from "../../server/domain/types.ts";
 import type { NoteLayoutChange } from "../shell/bridge.ts";
 import { Icon } from "../shell/icons.tsx";
-import { useUnsentTexts } from "../shell/kept-text.ts";
+import { useUnsentTexts } from "../shell/kept-fields.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { Button } from "../shell/ui.tsx";
 import type { NoteScreen } from "./workspace.ts";

@@ -2,7 +2,7 @@ import type { KeyboardEvent, ReactNode } from "react";
 import { AGENT_LABEL } from "../../server/domain/agents.ts";
 import { answersText } from "../../server/domain/sessions.ts";
 import type { Agent } from "../../server/domain/types.ts";
-import { useUnsentTexts } from "../shell/kept-text.ts";
+import { useUnsentTexts } from "../shell/kept-fields.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { InlineMarkdown } from "../shell/markdown.tsx";
 import { isEnter } from "../shell/text-fields.tsx";

@@ -6,7 +6,7 @@ import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
 import { useClock } from "../shell/clock.tsx";
 import { CodeField } from "../shell/code-field.tsx";
-import { useUnsentTexts } from "../shell/kept-text.ts";
+import { useUnsentTexts } from "../shell/kept-fields.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { pollLaunchState, useLaunchState } from "../shell/live-state.ts";
 import { Button, cx, Dot } from "../shell/ui.tsx";

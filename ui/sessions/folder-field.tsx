@@ -5,7 +5,7 @@ import type { Translator } from "../../server/domain/translate.ts";
 import type { ActionResult } from "../../server/domain/types.ts";
 import { useAction, useOptimisticValue } from "../shell/action.ts";
 import { Icon } from "../shell/icons.tsx";
-import { useEntry } from "../shell/kept-text.ts";
+import { useEntry } from "../shell/kept-fields.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { isEnter, Remove } from "../shell/text-fields.tsx";
 import { Button, cx, Menu, PlainButton } from "../shell/ui.tsx";

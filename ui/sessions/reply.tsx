@@ -2,7 +2,8 @@ import { useEffect, useEffectEvent, useState } from "react";
 import { isAnswers } from "../../server/domain/sessions.ts";
 import type { ActionResult } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
-import { keepText, keptText, takeFromLastPage, takeTexts, useNextPage } from "../shell/kept-text.ts";
+import { keepText, keptText, takeTexts } from "../shell/kept-text.ts";
+import { takeFromLastPage, useNextPage } from "../shell/next-page.ts";
 import { AnswerForm, RequestChangesForm, replyElsewhere, wordsTo } from "./answer-forms.tsx";
 import { askForChangesOn, type SessionRef } from "./start.ts";
 

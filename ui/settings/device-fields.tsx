@@ -1,6 +1,6 @@
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
-import { useDraft } from "../shell/kept-text.ts";
+import { useDraft } from "../shell/kept-fields.ts";
 import { isEnter } from "../shell/text-fields.tsx";
 
 type TextProps = {

@@ -4,7 +4,7 @@ import { parseTime } from "../../server/domain/dates.ts";
 import type { Settings } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction, useOptimisticValue } from "../shell/action.ts";
-import { useDraft } from "../shell/kept-text.ts";
+import { useDraft } from "../shell/kept-fields.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { isEnter } from "../shell/text-fields.tsx";
 import { SettingsRow, SettingsSection, saying } from "./blocks.tsx";

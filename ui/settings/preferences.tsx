@@ -16,7 +16,7 @@ import type { Preference } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
 import { userAgrees } from "../shell/agreement.ts";
-import { useAddition, useDraft } from "../shell/kept-text.ts";
+import { useAddition, useDraft } from "../shell/kept-fields.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { Picker } from "../shell/picker.tsx";
 import { GrowingText, isEnter, Remove } from "../shell/text-fields.tsx";
@@ -156,7 +156,7 @@ function AddPreference({ topics, topic, onTopic }: AddProps) {
     "new preference",
     run,
     (typed) => saying("Saved", actions.savePreferencesAction({ add: [{ topic, text: typed }] })),
-    true,
+    "setting",
   );
   const suggested = SUGGESTED_TOPICS.filter(({ name }) => !topics.some((shown) => sameTopic(shown, name)));
   const options = [

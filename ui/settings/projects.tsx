@@ -10,9 +10,9 @@ import { ImportProjects } from "../onboarding/import-projects.tsx";
 import { AreaWorkspace } from "../sessions/area-workspace.tsx";
 import { FolderField } from "../sessions/folder-field.tsx";
 import { ProjectFolder } from "../sessions/project-folder.tsx";
-import { useAction, useOptimisticValue } from "../shell/action.ts";
+import { orElse, useAction, useOptimisticValue } from "../shell/action.ts";
 import { AreaMark, Icon } from "../shell/icons.tsx";
-import { orElse, useAddition } from "../shell/kept-text.ts";
+import { useAddition } from "../shell/kept-fields.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { isEnter } from "../shell/text-fields.tsx";
 import { Button, Dot, Menu, toast } from "../shell/ui.tsx";
@@ -152,7 +152,7 @@ function NewProject({ areas, hasFolders }: { areas: Area[]; hasFolders: boolean 
       () => setFolder((chosen) => chosen ?? folder),
     );
   };
-  const name = useAddition("new project's name", run, create, true);
+  const name = useAddition("new project's name", run, create, "setting");
   const add = () => (name.text.trim() ? name.add() : toast("Give the project a name", "error"));
   return (
     <section

@@ -1,4 +1,5 @@
 import { createContext, useCallback, useContext, useMemo, useState, useTransition } from "react";
+import type { ActionResult } from "../../server/domain/types.ts";
 import { hadNoAnswer, refreshesAsked } from "../actions.ts";
 import { hasOnlyErrors, useRefresh } from "./refresh.ts";
 import { ERROR_SHOWN, toast } from "./ui.tsx";
@@ -25,6 +26,21 @@ function toastOfFailure(failure: unknown): Toast | null {
     awayToldAt = performance.now();
   }
   return { text: (failure instanceof Error && failure.message) || FAILED, kind: "error" };
+}
+
+/** Calls `failed` when the server refuses a change or can't be reached, and hands its answer on. */
+export async function orElse<Answer extends ActionResult>(
+  answer: Promise<Answer>,
+  failed: () => void,
+): Promise<Answer> {
+  try {
+    const result = await answer;
+    if (!result.ok) failed();
+    return result;
+  } catch (failure) {
+    failed();
+    throw failure;
+  }
 }
 
 /** Takes back what the operation being called right now has shown ahead of its answer. */

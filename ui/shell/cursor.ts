@@ -1,7 +1,7 @@
 "use client";
 
 import { useEffect } from "react";
-import { takeFromLastPage, useNextPage } from "./kept-text.ts";
+import { takeFromLastPage, useNextPage } from "./next-page.ts";
 
 const KEY = "tavrenly:cursor";
 

@@ -1,17 +1,12 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useState, useSyncExternalStore } from "react";
-import { withChanges, withLineChanges } from "../../server/domain/text-changes.ts";
+import { useEffect, useEffectEvent, useSyncExternalStore } from "react";
 import type { ActionResult } from "../../server/domain/types.ts";
-import { hadNoAnswer, withReceipt } from "../actions.ts";
-import { type useAction, useOptimisticValue } from "./action.ts";
+import { withReceipt } from "../actions.ts";
 import { desktop } from "./bridge.ts";
 import { navigation } from "./history.ts";
-import { isPageReplaced } from "./in-place-of-page.ts";
 
 /* What the user typed stays until the server has it, whatever the page reads, closes or loads again meanwhile. */
 
-type Run = ReturnType<typeof useAction>["run"];
-
-type Typed = {
+export type Typed = {
   text: string;
   /** The stored text that it began with. */
   from?: string;
@@ -29,7 +24,7 @@ const KEY = "tavrenly:typed-texts";
 const MOST = 100;
 
 /** The desktop app shows the planner in one window, where what was typed outlasts the app. Browsers have many. */
-const storage = () => (desktop() ? localStorage : sessionStorage);
+export const storage = () => (desktop() ? localStorage : sessionStorage);
 
 /** Typed texts that the server doesn't have yet, by the names of their fields. */
 const unsaved = new Map<string, Typed>();
@@ -46,7 +41,7 @@ const untaken = new WeakSet<Typed>();
 /** The window loads anew for another owner. Until it has, its fields show that one's texts. */
 let isOver = false;
 
-const keyOf = (key: string) => `${key} of ${owner}`;
+export const ownersKey = (key: string) => `${key} of ${owner}`;
 
 /** Belongs before all that shows what was typed. False in a window that has shown somebody else's plan. */
 export function keepTextsOf(shown: string): boolean {
@@ -54,7 +49,7 @@ export function keepTextsOf(shown: string): boolean {
   if (typeof window === "undefined") return true;
   if (owner === undefined) {
     owner = shown;
-    for (const [name, typed] of leftAt(keyOf(KEY))) {
+    for (const [name, typed] of leftAt(ownersKey(KEY))) {
       unsaved.set(name, typed);
       if (isToSave(typed)) untaken.add(typed);
     }
@@ -81,7 +76,7 @@ export const hasArrived = ({ receipt }: { receipt?: string }) =>
   receipt !== undefined && document.cookie.includes(receipt);
 
 /** Every request carries what the browser remembers. */
-function forget(receipt: string) {
+export function forget(receipt: string) {
   // What is kept for its owner goes by it.
   if (isOver) return;
   // biome-ignore lint/suspicious/noDocumentCookie: every browser has it
@@ -92,27 +87,34 @@ function forget(receipt: string) {
 const isToSave = (typed: Typed) =>
   (typed.from ?? typed.replaces ?? typed.receipt) !== undefined && !hasArrived(typed);
 
-function keep(name: string, typed: Typed | null) {
+export function keep(name: string, typed: Typed | null) {
   if (isOver) return;
   if (typed) unsaved.set(name, typed);
   else unsaved.delete(name);
   for (const watcher of watchers) watcher();
   try {
-    storage().setItem(keyOf(KEY), JSON.stringify([...unsaved].slice(-MOST)));
+    storage().setItem(ownersKey(KEY), JSON.stringify([...unsaved].slice(-MOST)));
   } catch {
     // The browser has no room for a whole book. What it kept before would come back as if it were newer.
-    storage().removeItem(keyOf(KEY));
+    storage().removeItem(ownersKey(KEY));
   }
 }
 
 /** After a failure, unless the user has typed something else since. What they added to it then began with it. */
-function giveBack(name: string, typed: Typed) {
+export function giveBack(name: string, typed: Typed) {
   const now = unsaved.get(name) ?? typed;
   if (now.text === typed.text) {
     untaken.add(typed);
     keep(name, typed);
   } else if (now.from === typed.text) keep(name, { ...now, from: typed.from });
 }
+
+export const typedInto = (name: string): Typed | undefined => unsaved.get(name);
+
+export const keptText = (name: string): string | undefined => unsaved.get(name)?.text;
+
+/** Puts a text into a field, which may not be there yet. */
+export const keepText = (name: string, text: string): void => keep(name, text ? { text } : null);
 
 function watch(watcher: () => void) {
   watchers.add(watcher);
@@ -121,30 +123,19 @@ function watch(watcher: () => void) {
   };
 }
 
-const useTyped = (name: string) =>
+export const useTyped = (name: string) =>
   useSyncExternalStore(
     watch,
     () => unsaved.get(name)?.text,
     () => undefined,
   );
 
-/** Calls `failed` when the server refuses a change or can't be reached, and hands its answer on. */
-export async function orElse<Answer extends ActionResult>(
-  answer: Promise<Answer>,
-  failed: () => void,
-): Promise<Answer> {
-  try {
-    const result = await answer;
-    if (!result.ok) failed();
-    return result;
-  } catch (failure) {
-    failed();
-    throw failure;
-  }
-}
-
 /** Tries again what couldn't be saved, by the name of its field: its panel may be closed by now. */
 const failed = new Map<string, () => void>();
+
+export function saveOnceAnswered(name: string, save: () => void): void {
+  failed.set(name, save);
+}
 
 let isAway = false;
 
@@ -166,7 +157,7 @@ function goOn(): void {
 /** Somebody's sign-in may have ended while they were writing. */
 const ofOthers = () =>
   Object.keys(sessionStorage)
-    .filter((key) => key.startsWith(KEY) && key !== keyOf(KEY))
+    .filter((key) => key.startsWith(KEY) && key !== ownersKey(KEY))
     .flatMap((key) => leftAt(key).map(([, typed]) => typed));
 
 const written = new Set<() => boolean>();
@@ -215,7 +206,7 @@ export function saveFailedTexts(): void {
   for (const save of tries) save();
 }
 
-const namesOf = (fields: string) => [...unsaved.keys()].filter((name) => name.startsWith(fields));
+export const namesOf = (fields: string) => [...unsaved.keys()].filter((name) => name.startsWith(fields));
 
 export const hasTexts = (fields: string) => namesOf(fields).some((name) => unsaved.get(name)!.text.trim());
 
@@ -230,220 +221,9 @@ export function takeTexts(fields: string): string[] {
   return texts.filter((text) => text.trim());
 }
 
-/** Adds what was typed on an earlier page for an item of a list that has changed elsewhere since: it has no field. */
-export function addWithoutField(
-  fields: string,
-  shown: readonly string[],
-  run: Run,
-  add: (text: string) => Promise<ActionResult>,
-): void {
-  for (const name of namesOf(fields)) {
-    const typed = unsaved.get(name)!;
-    if (shown.includes(name) || hasArrived(typed)) continue;
-    run(async () => {
-      const answer = await add(typed.text);
-      if (answer.ok) keep(name, null);
-      return answer;
-    });
-  }
-}
-
-/**
- * Has the next page take what is written in a dialog when this one goes, such as after an update of the planner, or fails.
- */
-export function useNextPage(key: string, now: () => unknown, kept = storage): void {
-  const keep = useEffectEvent(() => {
-    const left = now();
-    if (left) kept().setItem(keyOf(key), JSON.stringify(left));
-    else kept().removeItem(keyOf(key));
-  });
-  useEffect(() => {
-    const onHide = () => keep();
-    window.addEventListener("pagehide", onHide);
-    return () => {
-      window.removeEventListener("pagehide", onHide);
-      if (isPageReplaced()) keep();
-      // A page that was about to go may have stayed.
-      else kept().removeItem(keyOf(key));
-    };
-  }, [key, kept]);
-}
-
-export function takeFromLastPage<Left>(key: string, kept = storage): Left | null {
-  const left = kept().getItem(keyOf(key));
-  kept().removeItem(keyOf(key));
-  return left && JSON.parse(left);
-}
-
-/**
- * A stored text that is edited in place: it is saved when the user leaves it. `save` is also given the text that
- * the user began with, and answers nothing when there is nothing to save: then the stored text shows again.
- *
- * What couldn't be saved of a task is sent again by itself. A setting isn't: it would take effect long after its user
- * has given it up. It stays in its field, for the user to leave that once more, and goes with the page.
- */
-export function useDraft(
-  field: string,
-  stored: string,
-  run: Run,
-  save: (text: string, from: string) => Promise<ActionResult> | undefined,
-  kind: "line" | "text" | "setting" = "line",
-) {
-  const isSetting = kind === "setting";
-  const join = kind === "text" ? withChanges : withLineChanges;
-  // A field that is named after its text keeps its first name.
-  const [name] = useState(field);
-  const typed = useTyped(name);
-  const [shown, show] = useOptimisticValue(stored);
-
-  function send(text: string, receipt = newReceipt()) {
-    // What was refused can be shown until the page has followed the plan.
-    if (text === (unsaved.get(name)?.from ?? shown)) {
-      forget(receipt);
-      return keep(name, null);
-    }
-    run(async () => {
-      const saving = withReceipt(receipt, () => save(text, unsaved.get(name)?.from ?? stored));
-      if (!saving) return keep(name, null);
-      const sent = { text, replaces: stored, receipt };
-      keep(name, sent);
-      show(text);
-      // What was refused would be refused again.
-      saving.catch((failure) => !isSetting && hadNoAnswer(failure) && failed.set(name, leave));
-      const answer = await orElse(saving, () => {
-        if (!isSetting) giveBack(name, { text, from: stored });
-        else if (unsaved.get(name) === sent) keep(name, { text, hasFailed: true });
-      });
-      if (unsaved.get(name) === sent) keep(name, null);
-      forget(receipt);
-      return answer;
-    });
-  }
-
-  function leave() {
-    const typed = unsaved.get(name);
-    if (typed && typed.replaces === undefined) send(typed.text);
-  }
-
-  // An agent may add what it found to the description that the user is writing.
-  useLayoutEffect(() => {
-    const typed = unsaved.get(name);
-    if (typed?.from === undefined || typed.from === stored) return;
-    keep(name, { text: join(typed.text, typed.from, stored), from: stored });
-  }, [name, stored, join]);
-
-  useLayoutEffect(() => {
-    if (isSetting && unsaved.has(name)) keep(name, null);
-  }, [name, isSetting]);
-
-  const appear = useEffectEvent(() => {
-    const typed = unsaved.get(name);
-    if (!typed) return;
-    // The last page may have sent it as it went. Then the server takes it only if it hasn't arrived: by now, others may
-    // have changed it or taken it out again.
-    const { text, replaces = stored, receipt } = typed;
-    send(join(text, replaces, stored), receipt);
-  });
-  // A task can vanish from its page, and the page from its window, while somebody writes.
-  const vanish = useEffectEvent(() => {
-    if (!unsaved.get(name)?.hasFailed) leave();
-  });
-  useEffect(() => {
-    appear();
-    const onGone = () => vanish();
-    window.addEventListener("pagehide", onGone);
-    return () => {
-      window.removeEventListener("pagehide", onGone);
-      vanish();
-    };
-  }, []);
-
-  return {
-    text: typed ?? shown,
-    write: (text: string | null) =>
-      keep(name, text === null ? null : { text, from: unsaved.get(name)?.from ?? shown }),
-    leave,
-  };
-}
-
-export const keptText = (name: string): string | undefined => unsaved.get(name)?.text;
-
-/** Puts a text into a field that isn't there yet. */
-export const keepText = (name: string, text: string): void => keep(name, text ? { text } : null);
-
 /** A page that is left hears no answer. What it gives back to the next one, `add` only adds if it hasn't arrived. */
 export async function addOnce(receipt: string, add: () => Promise<ActionResult>): Promise<ActionResult> {
   const answer = await withReceipt(receipt, add);
   forget(receipt);
   return answer;
-}
-
-/**
- * The text of a field that adds to a list: it is empty at once, and full again when adding fails. To a task it is then
- * added by itself once the server answers, to settings it isn't.
- */
-export function useAddition(
-  name: string,
-  run: Run,
-  add: (text: string) => Promise<ActionResult>,
-  isSetting = false,
-) {
-  const text = useTyped(name) ?? "";
-  useTabAsks(() => isSetting && text.trim() !== "");
-  function send(withPage: boolean) {
-    // The field may go with words that somebody has just taken.
-    const typed = unsaved.get(name);
-    // What was sent and got no answer may still arrive.
-    if (!typed?.text.trim() || (withPage && typed.receipt)) return;
-    const { text, receipt = newReceipt() } = typed;
-    const sent = { text, receipt };
-    keep(name, withPage ? sent : null);
-    run(async () => {
-      const adding = withReceipt(receipt, () => add(text));
-      // Unless the user writes on.
-      const again = () => unsaved.get(name) === sent && send(false);
-      adding.catch((failure) => !isSetting && hadNoAnswer(failure) && failed.set(name, again));
-      const answer = await orElse(adding, () => giveBack(name, sent));
-      if (answer.ok && unsaved.get(name) === sent) keep(name, null);
-      forget(receipt);
-      return answer;
-    });
-  }
-  return {
-    text,
-    write: (text: string) => keepText(name, text),
-    add: () => send(false),
-    /** As the page goes: the next one has the text until it has arrived. */
-    addWithPage: () => send(true),
-  };
-}
-
-/**
- * Texts that are sent together once they are complete. What is typed outlasts its field, until `takeTexts` takes it; what
- * the fields begin with, if anything, doesn't.
- */
-export function useUnsentTexts(names: readonly string[], first: readonly string[] = []) {
-  const [texts, setTexts] = useState(() => names.map((name, at) => keptText(name) ?? first[at] ?? ""));
-  useTabAsks(() => names.some((name) => keptText(name)?.trim()));
-  function write(index: number, text: string) {
-    keepText(names[index]!, text);
-    setTexts((before) => before.with(index, text));
-  }
-  return [texts, write] as const;
-}
-
-/**
- * A text that is typed as a whole and sent once: there is none while its field is closed. One that is refused opens
- * the field again.
- */
-export function useEntry(name: string, run: Run, save: (text: string) => Promise<ActionResult>) {
-  return {
-    text: useTyped(name),
-    write: (text: string) => keep(name, { text }),
-    close: () => keep(name, null),
-    enter(text: string) {
-      keep(name, null);
-      run(() => orElse(save(text), () => giveBack(name, { text })));
-    },
-  };
 }

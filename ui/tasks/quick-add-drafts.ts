@@ -1,7 +1,8 @@
 import { useEffect, useState } from "react";
 import type { AddDefaults } from "../shell/events.ts";
-import { hasArrived, takeFromLastPage, useNextPage } from "../shell/kept-text.ts";
+import { hasArrived } from "../shell/kept-text.ts";
 import { isPageCovered, isWriting } from "../shell/layers.ts";
+import { takeFromLastPage, useNextPage } from "../shell/next-page.ts";
 import { type Draft, isBegun, newDraft } from "./quick-add-values.ts";
 
 const KEY = "tavrenly:quick-add";

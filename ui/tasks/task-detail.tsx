@@ -8,7 +8,7 @@ import { ReportPager } from "../sessions/report-pager.tsx";
 import { useAction } from "../shell/action.ts";
 import { userAgrees } from "../shell/agreement.ts";
 import { AreaMark, Icon } from "../shell/icons.tsx";
-import { useAddition } from "../shell/kept-text.ts";
+import { useAddition } from "../shell/kept-fields.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { isWriting, leaveField, useEscape } from "../shell/layers.ts";
 import { AddField, Remove } from "../shell/text-fields.tsx";

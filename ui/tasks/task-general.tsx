@@ -11,7 +11,7 @@ import { useOptimisticValue } from "../shell/action.ts";
 import { useNow } from "../shell/clock.tsx";
 import { Choice, FieldRow, Value } from "../shell/fields.tsx";
 import { AreaMark, Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
-import { useAddition } from "../shell/kept-text.ts";
+import { useAddition } from "../shell/kept-fields.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { AddField } from "../shell/text-fields.tsx";
 import { cx } from "../shell/ui.tsx";

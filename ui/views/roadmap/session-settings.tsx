@@ -6,7 +6,7 @@ import { ProjectFolder } from "../../sessions/project-folder.tsx";
 import { useAction, useOptimisticValue } from "../../shell/action.ts";
 import { Choice, FieldRow } from "../../shell/fields.tsx";
 import { Icon } from "../../shell/icons.tsx";
-import { useEntry } from "../../shell/kept-text.ts";
+import { useEntry } from "../../shell/kept-fields.ts";
 import { useTranslation } from "../../shell/language.tsx";
 import { isEnter } from "../../shell/text-fields.tsx";
 import { Dot } from "../../shell/ui.tsx";

@@ -1,0 +1,217 @@
+import { useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
+import { withChanges, withLineChanges } from "../../server/domain/text-changes.ts";
+import type { ActionResult } from "../../server/domain/types.ts";
+import { hadNoAnswer, withReceipt } from "../actions.ts";
+import { orElse, type useAction, useOptimisticValue } from "./action.ts";
+import {
+  forget,
+  giveBack,
+  hasArrived,
+  keep,
+  keepText,
+  keptText,
+  namesOf,
+  newReceipt,
+  saveOnceAnswered,
+  type Typed,
+  typedInto,
+  useTabAsks,
+  useTyped,
+} from "./kept-text.ts";
+
+/* The fields whose text is kept until the server has it: each kind sends it at another moment. */
+
+type Run = ReturnType<typeof useAction>["run"];
+
+/**
+ * Waits until the server has taken what a field sent. Where it refuses, or doesn't answer, `failed` gives the text back.
+ * `again` sends that once the server answers: what was refused would be refused again.
+ */
+async function untilTaken(
+  name: string,
+  sent: Typed & { receipt: string },
+  answer: Promise<ActionResult>,
+  failed: () => void,
+  again: (() => void) | null,
+): Promise<ActionResult> {
+  if (again) answer.catch((failure) => hadNoAnswer(failure) && saveOnceAnswered(name, again));
+  const result = await orElse(answer, failed);
+  if (result.ok && typedInto(name) === sent) keep(name, null);
+  forget(sent.receipt);
+  return result;
+}
+
+/**
+ * A stored text that is edited in place: it is saved when the user leaves it. `save` is also given the text that
+ * the user began with, and answers nothing when there is nothing to save: then the stored text shows again.
+ *
+ * What couldn't be saved of a task is sent again by itself. A setting isn't: it would take effect long after its user
+ * has given it up. It stays in its field, for the user to leave that once more, and goes with the page.
+ */
+export function useDraft(
+  field: string,
+  stored: string,
+  run: Run,
+  save: (text: string, from: string) => Promise<ActionResult> | undefined,
+  kind: "line" | "text" | "setting" = "line",
+) {
+  const isSetting = kind === "setting";
+  const join = kind === "text" ? withChanges : withLineChanges;
+  // A field that is named after its text keeps its first name.
+  const [name] = useState(field);
+  const typed = useTyped(name);
+  const [shown, show] = useOptimisticValue(stored);
+
+  function send(text: string, receipt = newReceipt()) {
+    // What was refused can be shown until the page has followed the plan.
+    if (text === (typedInto(name)?.from ?? shown)) {
+      forget(receipt);
+      return keep(name, null);
+    }
+    run(async () => {
+      const saving = withReceipt(receipt, () => save(text, typedInto(name)?.from ?? stored));
+      if (!saving) return keep(name, null);
+      const sent = { text, replaces: stored, receipt };
+      keep(name, sent);
+      show(text);
+      const failed = () => {
+        if (!isSetting) giveBack(name, { text, from: stored });
+        else if (typedInto(name) === sent) keep(name, { text, hasFailed: true });
+      };
+      return untilTaken(name, sent, saving, failed, isSetting ? null : leave);
+    });
+  }
+
+  function leave() {
+    const typed = typedInto(name);
+    if (typed && typed.replaces === undefined) send(typed.text);
+  }
+
+  // An agent may add what it found to the description that the user is writing.
+  useLayoutEffect(() => {
+    const typed = typedInto(name);
+    if (typed?.from === undefined || typed.from === stored) return;
+    keep(name, { text: join(typed.text, typed.from, stored), from: stored });
+  }, [name, stored, join]);
+
+  useLayoutEffect(() => {
+    if (isSetting && typedInto(name)) keep(name, null);
+  }, [name, isSetting]);
+
+  const appear = useEffectEvent(() => {
+    const typed = typedInto(name);
+    if (!typed) return;
+    // The last page may have sent it as it went. Then the server takes it only if it hasn't arrived: by now, others may
+    // have changed it or taken it out again.
+    const { text, replaces = stored, receipt } = typed;
+    send(join(text, replaces, stored), receipt);
+  });
+  // A task can vanish from its page, and the page from its window, while somebody writes.
+  const vanish = useEffectEvent(() => {
+    if (!typedInto(name)?.hasFailed) leave();
+  });
+  useEffect(() => {
+    appear();
+    const onGone = () => vanish();
+    window.addEventListener("pagehide", onGone);
+    return () => {
+      window.removeEventListener("pagehide", onGone);
+      vanish();
+    };
+  }, []);
+
+  return {
+    text: typed ?? shown,
+    write: (text: string | null) =>
+      keep(name, text === null ? null : { text, from: typedInto(name)?.from ?? shown }),
+    leave,
+  };
+}
+
+/**
+ * The text of a field that adds to a list: it is empty at once, and full again when adding fails. To a task it is then
+ * added by itself once the server answers, to settings it isn't.
+ */
+export function useAddition(
+  name: string,
+  run: Run,
+  add: (text: string) => Promise<ActionResult>,
+  kind: "item" | "setting" = "item",
+) {
+  const isSetting = kind === "setting";
+  const text = useTyped(name) ?? "";
+  useTabAsks(() => isSetting && text.trim() !== "");
+  function send(withPage: boolean) {
+    // The field may go with words that somebody has just taken.
+    const typed = typedInto(name);
+    // What was sent and got no answer may still arrive.
+    if (!typed?.text.trim() || (withPage && typed.receipt)) return;
+    const { text, receipt = newReceipt() } = typed;
+    const sent = { text, receipt };
+    keep(name, withPage ? sent : null);
+    const failed = () => giveBack(name, sent);
+    // Unless the user writes on.
+    const again = () => {
+      if (typedInto(name) === sent) send(false);
+    };
+    run(() => {
+      const adding = withReceipt(receipt, () => add(text));
+      return untilTaken(name, sent, adding, failed, isSetting ? null : again);
+    });
+  }
+  return {
+    text,
+    write: (text: string) => keepText(name, text),
+    add: () => send(false),
+    /** As the page goes: the next one has the text until it has arrived. */
+    addWithPage: () => send(true),
+  };
+}
+
+/** Adds what was typed on an earlier page for an item of a list that has changed elsewhere since: it has no field. */
+export function addWithoutField(
+  fields: string,
+  shown: readonly string[],
+  run: Run,
+  add: (text: string) => Promise<ActionResult>,
+): void {
+  for (const name of namesOf(fields)) {
+    const typed = typedInto(name)!;
+    if (shown.includes(name) || hasArrived(typed)) continue;
+    run(async () => {
+      const answer = await add(typed.text);
+      if (answer.ok) keep(name, null);
+      return answer;
+    });
+  }
+}
+
+/**
+ * Texts that are sent together once they are complete. What is typed outlasts its field, until `takeTexts` takes it; what
+ * the fields begin with, if anything, doesn't.
+ */
+export function useUnsentTexts(names: readonly string[], first: readonly string[] = []) {
+  const [texts, setTexts] = useState(() => names.map((name, at) => keptText(name) ?? first[at] ?? ""));
+  useTabAsks(() => names.some((name) => keptText(name)?.trim()));
+  function write(index: number, text: string) {
+    keepText(names[index]!, text);
+    setTexts((before) => before.with(index, text));
+  }
+  return [texts, write] as const;
+}
+
+/**
+ * A text that is typed as a whole and sent once: there is none while its field is closed. One that is refused opens
+ * the field again.
+ */
+export function useEntry(name: string, run: Run, save: (text: string) => Promise<ActionResult>) {
+  return {
+    text: useTyped(name),
+    write: (text: string) => keep(name, { text }),
+    close: () => keep(name, null),
+    enter(text: string) {
+      keep(name, null);
+      run(() => orElse(save(text), () => giveBack(name, { text })));
+    },
+  };
+}

@@ -1,0 +1,30 @@
+import { useEffect, useEffectEvent } from "react";
+import { isPageReplaced } from "./in-place-of-page.ts";
+import { ownersKey, storage } from "./kept-text.ts";
+
+/**
+ * Has the next page take what is written in a dialog when this one goes, such as after an update of the planner, or fails.
+ */
+export function useNextPage(key: string, now: () => unknown, kept = storage): void {
+  const keep = useEffectEvent(() => {
+    const left = now();
+    if (left) kept().setItem(ownersKey(key), JSON.stringify(left));
+    else kept().removeItem(ownersKey(key));
+  });
+  useEffect(() => {
+    const onHide = () => keep();
+    window.addEventListener("pagehide", onHide);
+    return () => {
+      window.removeEventListener("pagehide", onHide);
+      if (isPageReplaced()) keep();
+      // A page that was about to go may have stayed.
+      else kept().removeItem(ownersKey(key));
+    };
+  }, [key, kept]);
+}
+
+export function takeFromLastPage<Left>(key: string, kept = storage): Left | null {
+  const left = kept().getItem(ownersKey(key));
+  kept().removeItem(ownersKey(key));
+  return left && JSON.parse(left);
+}
