@@ -1,18 +1,8 @@
-import { randomInt } from "node:crypto";
-import {
-  type BigIntStats,
-  closeSync,
-  fsync,
-  fsyncSync,
-  ftruncateSync,
-  openSync,
-  readSync,
-  rmSync,
-  statSync,
-} from "node:fs";
+import { closeSync, fsync, fsyncSync, ftruncateSync, openSync, rmSync } from "node:fs";
 import { dirname, join } from "node:path";
 import Driver from "better-sqlite3";
 import { replaceFile } from "../../device/protected-files.ts";
+import { FileGuard } from "./file-guard.ts";
 
 export type Value = string | number | boolean | null;
 
@@ -23,22 +13,12 @@ export const isBusy = (failure: unknown) =>
 const REPLACED =
   "The file of your plan was replaced while Tavrenly ran. Quit Tavrenly, then start it again to go on with the plan that is there now.";
 
-const fileAt = (path: string) => statSync(path, { bigint: true, throwIfNoEntry: false });
-
-/** Where the file itself has the `application_id`, which SQLite reads from the log as long as that has a newer one. */
-const MARK_AT = 68;
-
-type Look = Pick<BigIntStats, "ino" | "size" | "mtimeNs"> & { mark: number; version: unknown };
-
 /** One open SQLite file. Each statement is prepared at its first use and kept as long as the connection. */
 export class Connection {
   readonly path: string;
   readonly #driver: Driver.Database;
   readonly #statements = new Map<string, Driver.Statement<unknown[], unknown>>();
-  /** The file as it was when last known to be this one. Null for a connection that never checks. */
-  #known: Look | null = null;
-  /** The file itself, past its log. It is closed last: that takes away all locks that SQLite has on it. */
-  #file: number | null = null;
+  readonly #guard: FileGuard;
   #log: number | null = null;
   #flushing: NodeJS.Timeout | null = null;
   #merging: NodeJS.Timeout | null = null;
@@ -46,6 +26,7 @@ export class Connection {
   constructor(path: string, options: { readonly?: boolean } = {}) {
     this.path = path;
     this.#driver = new Driver(path, options);
+    this.#guard = new FileGuard(path, (source) => this.#driver.pragma(source, { simple: true }));
   }
 
   all<Row>(sql: string, ...values: Value[]): Row[] {
@@ -142,51 +123,22 @@ export class Connection {
       // The next start reads the log.
     }
     this.#driver.close();
-    for (const file of [this.#log, this.#file]) if (file !== null) closeSync(file);
+    if (this.#log !== null) closeSync(this.#log);
     this.#log = null;
-    this.#file = null;
+    this.#guard.close();
   }
 
-  /**
-   * Fails once a person or a program that syncs the folder has put another file in this one's place, or has written over
-   * it. SQLite would go on with the one that is gone, or mix both.
-   */
+  /** Fails once the path has another file, or none. */
   checkFile(): void {
     if (this.#driver.open) {
-      const now = fileAt(this.path);
-      if (!now) {
+      const found = this.#guard.check();
+      if (found === "same") return;
+      if (found === "gone") {
         throw new Error(`The file of your plan, ${this.path}, is gone. Tavrenly goes on once it is back.`);
       }
-      this.#known ??= this.#look(now);
-      if (now.ino === this.#known.ino && !this.#isOverwritten(now)) return;
       this.close();
     }
     throw new Error(REPLACED);
-  }
-
-  #look({ ino, size, mtimeNs }: BigIntStats): Look {
-    return { ino, size, mtimeNs, mark: this.#markInFile(), version: this.#pragma("data_version") };
-  }
-
-  #pragma = (name: string) => this.#driver.pragma(name, { simple: true });
-
-  #markInFile(): number {
-    this.#file ??= openSync(this.path, "r");
-    const mark = Buffer.alloc(4);
-    readSync(this.#file, mark, 0, 4, MARK_AT);
-    return mark.readInt32BE();
-  }
-
-  /** The file changes when the log is emptied into it: its mark comes from there then, or another program has written. */
-  #isOverwritten(now = fileAt(this.path)): boolean {
-    const known = this.#known;
-    if (!known || !now || now.ino !== known.ino) return false;
-    if (now.size === known.size && now.mtimeNs === known.mtimeNs) return false;
-    const found = this.#look(now);
-    const marks = [known.mark, this.#pragma("application_id")];
-    if (found.version === known.version && !marks.includes(found.mark)) return true;
-    this.#known = found;
-    return false;
   }
 
   /**
@@ -208,24 +160,14 @@ export class Connection {
 
   /** Answers whether the log is empty now. */
   #merge(): boolean {
-    if (this.#isOverwritten()) {
+    if (this.#guard.isOverwritten()) {
       // SQLite would write what is left in it over the other plan, now or at the next start.
       ftruncateSync(this.#openLog());
       this.#driver.close();
       return true;
     }
-    if (this.#known) this.#mark(this.#known);
+    this.#guard.mark();
     return this.one<{ busy: number }>("PRAGMA wal_checkpoint(TRUNCATE)")!.busy === 0;
-  }
-
-  /** Each state of the file gets a number of its own, which tells it from all that others put there, older copies too. */
-  #mark(known: Look): void {
-    const mark = this.#pragma("application_id");
-    const hasNews = mark === 0 || fileAt(`${this.path}-wal`)?.size !== 0n;
-    // The last one may still wait in the log.
-    if (!hasNews || mark !== this.#markInFile()) return;
-    known.mark = mark;
-    this.exec(`PRAGMA application_id = ${randomInt(1, 2 ** 31)}`);
   }
 
   #prepared(sql: string): Driver.Statement<unknown[], unknown> {
