@@ -75,14 +75,17 @@ export const withLineChanges = (typed: string, from: string, stored: string): st
 const withoutEnd = (words: string[]) =>
   words.length > 1 && words.at(-1) === "\n" ? words.slice(0, -1) : words;
 
-/** What was typed may have arrived although no answer came back, and an agent has added to it since. */
+/** Whether a change that the user made has arrived, though no answer came back. An agent may have added to it since. */
 function isPartOf({ from, to, insert }: Change, other: Change): boolean {
   const words = withoutEnd(insert);
   const isThere = words.length > 0 && words.every((word, place) => word === other.insert[place]);
   return isThere && from === other.from && to <= other.to;
 }
 
-/** Or its user has, who may have left it in the middle of a word. */
+/**
+ * Whether what is stored is this change of the user's as it was before they wrote on: it may have been sent in the middle
+ * of a word.
+ */
 function goesOnWith({ from, to, insert }: Change, other: Change): boolean {
   const words = withoutEnd(other.insert);
   const last = words.length - 1;

@@ -89,6 +89,19 @@ export function useKeyDown(onKeyDown: (event: KeyboardEvent) => void): void {
   }, []);
 }
 
+/** For what can't wait once the part that calls this is taken away, or its page goes: nothing more is drawn then. */
+export function useVanish(onVanish: (isPageGone: boolean) => void): void {
+  const vanish = useEffectEvent(onVanish);
+  useEffect(() => {
+    const onGone = () => vanish(true);
+    window.addEventListener("pagehide", onGone);
+    return () => {
+      window.removeEventListener("pagehide", onGone);
+      vanish(false);
+    };
+  }, []);
+}
+
 export function useShellEvent<N extends Name>(name: N, onEvent: (detail: ShellEvents[N]) => void): void {
   const hear = useEffectEvent(onEvent);
   useEffect(() => listen(name, (detail) => hear(detail)), [name]);

@@ -3,6 +3,7 @@ import { withChanges, withLineChanges } from "../../server/domain/text-changes.t
 import type { ActionResult } from "../../server/domain/types.ts";
 import { hadNoAnswer, withReceipt } from "../actions.ts";
 import { orElse, type useAction, useOptimisticValue } from "./action.ts";
+import { useVanish } from "./events.ts";
 import {
   forget,
   giveBack,
@@ -106,19 +107,11 @@ export function useDraft(
     const { text, replaces = stored, receipt } = typed;
     send(join(text, replaces, stored), receipt);
   });
+  useEffect(() => appear(), []);
   // A task can vanish from its page, and the page from its window, while somebody writes.
-  const vanish = useEffectEvent(() => {
+  useVanish(() => {
     if (!typedInto(name)?.hasFailed) leave();
   });
-  useEffect(() => {
-    appear();
-    const onGone = () => vanish();
-    window.addEventListener("pagehide", onGone);
-    return () => {
-      window.removeEventListener("pagehide", onGone);
-      vanish();
-    };
-  }, []);
 
   return {
     text: typed ?? shown,
