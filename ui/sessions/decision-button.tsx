@@ -1,4 +1,5 @@
 import type { ComponentProps } from "react";
+import { once } from "../shell/presses.ts";
 import { Button } from "../shell/ui.tsx";
 
 type DecisionProps = ComponentProps<typeof Button> & { onClick: () => void };
@@ -8,5 +9,5 @@ type DecisionProps = ComponentProps<typeof Button> & { onClick: () => void };
  * would decide what nobody has read.
  */
 export function DecisionButton({ onClick, ...rest }: DecisionProps) {
-  return <Button {...rest} onClick={({ detail }) => detail < 2 && onClick()} />;
+  return <Button {...rest} onClick={once(onClick)} />;
 }

@@ -1,6 +1,8 @@
 "use client";
 
-import { useLayoutEffect } from "react";
+import { type MouseEvent as Click, useLayoutEffect } from "react";
+
+/* Which presses count, and when. Those on a page that still loads are the matter of `EarlyPresses`. */
 
 /** The control whose word or icon was hit, or a place in which every click of a quick series counts. */
 export const pressedAt = (target: Element) =>
@@ -30,6 +32,13 @@ export function afterPress(act: () => void): void {
   if (heldBack) heldBack.push(act);
   else act();
 }
+
+/** For a control whose second click would take back what the first did. */
+export const once =
+  (press: () => void) =>
+  ({ detail }: Click) => {
+    if (detail < 2) press();
+  };
 
 function hold(event: Event) {
   event.preventDefault();

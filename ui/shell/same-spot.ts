@@ -1,13 +1,6 @@
 import { type MouseEvent, useCallback, useEffect, useState } from "react";
 import { useLatest } from "./use-latest.ts";
 
-/** For what a second click takes back: a double click counts as one. */
-export const once =
-  (press: () => void) =>
-  ({ detail }: MouseEvent) => {
-    if (detail < 2) press();
-  };
-
 type Click<Thing> = { x: number; y: number; at: number; thing: Thing | null };
 
 /** A hand that rests moves the pointer by no more, in pixels. */

@@ -1,6 +1,7 @@
-import { type KeyboardEvent, useEffect, useEffectEvent, useRef } from "react";
+import { type KeyboardEvent, useRef } from "react";
+import { useVanish } from "./events.ts";
 import { Icon } from "./icons.tsx";
-import { afterPress } from "./presses.ts";
+import { afterPress, once } from "./presses.ts";
 import { cx, IconButton } from "./ui.tsx";
 
 type TextProps = {
@@ -58,20 +59,12 @@ export function AddField({
 }: TextProps & { placeholder: string; add: () => void; addWithPage: () => void }) {
   // What was found there is added once its user has been in the field, what waits is not.
   const typed = useRef<"before" | "now" | "to wait">("before");
-  const vanish = useEffectEvent((isPageGone: boolean) => {
+  // Going back takes the field away, and so does closing the tab.
+  useVanish((isPageGone) => {
     if (typed.current !== "now") return;
     if (isPageGone) addWithPage();
     else add();
   });
-  // Going back takes the field away, and so does closing the tab.
-  useEffect(() => {
-    const onGone = () => vanish(true);
-    window.addEventListener("pagehide", onGone);
-    return () => {
-      window.removeEventListener("pagehide", onGone);
-      vanish(false);
-    };
-  }, []);
   return (
     <input
       aria-label={label}
@@ -117,7 +110,7 @@ export function Remove({
         className,
       )}
       // The second of a double click hits what comes after the removed one.
-      onClick={({ detail }) => detail < 2 && onClick()}
+      onClick={once(onClick)}
     >
       <Icon name="x" size={14} />
     </IconButton>

@@ -13,6 +13,7 @@ import { Choice, FieldRow, Value } from "../shell/fields.tsx";
 import { AreaMark, Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
 import { useAddition } from "../shell/kept-fields.ts";
 import { useTranslation } from "../shell/language.tsx";
+import { once } from "../shell/presses.ts";
 import { AddField } from "../shell/text-fields.tsx";
 import { cx } from "../shell/ui.tsx";
 import { AgentFields } from "./agent-fields.tsx";
@@ -234,7 +235,7 @@ function Labels({ task, action: { run } }: Pick<PartProps, "task" | "action">) {
           className="label max-w-full hover:bg-hover"
           title={t("Remove label")}
           // The second of a double click hits the next label.
-          onClick={({ detail }) => detail < 2 && remove(label)}
+          onClick={once(() => remove(label))}
         >
           <span className="truncate">{label}</span>
         </button>

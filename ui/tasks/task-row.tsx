@@ -17,7 +17,7 @@ import { desktop, useDesktopOffers } from "../shell/bridge.ts";
 import { useNow } from "../shell/clock.tsx";
 import { Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
-import { once } from "../shell/same-spot.ts";
+import { once } from "../shell/presses.ts";
 import { cx, IconButton } from "../shell/ui.tsx";
 import { changeTask } from "./kept-rows.ts";
 import { lookUpWork } from "./task-work.ts";

@@ -5,7 +5,7 @@ import { Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import type { PopoverAnchor } from "../../shell/layers.ts";
 import { Popover, PopoverItem, PopoverSeparator } from "../../shell/popover.tsx";
-import { once } from "../../shell/same-spot.ts";
+import { once } from "../../shell/presses.ts";
 import { DatePicker } from "../../tasks/date-picker.tsx";
 import type { TaskChip } from "./chips.ts";
 

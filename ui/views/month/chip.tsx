@@ -6,7 +6,7 @@ import type { Task } from "../../../server/domain/types.ts";
 import { Diamond, Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { usePopover } from "../../shell/popover.tsx";
-import { once } from "../../shell/same-spot.ts";
+import { once } from "../../shell/presses.ts";
 import { cx, Dot } from "../../shell/ui.tsx";
 import { openActivity } from "../../tasks/open.ts";
 import { pressable } from "../pressable.ts";

@@ -10,7 +10,8 @@ import { useAction, useOptimisticList } from "../../shell/action.ts";
 import { Icon, StatusIcon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { useIsNarrow } from "../../shell/narrow.ts";
-import { once, useSameSpot } from "../../shell/same-spot.ts";
+import { once } from "../../shell/presses.ts";
+import { useSameSpot } from "../../shell/same-spot.ts";
 import { cx, IconButton } from "../../shell/ui.tsx";
 import { RowSections } from "../../tasks/row-sections.tsx";
 

@@ -4,7 +4,7 @@ import { DAYS } from "../../../server/domain/day-axis.ts";
 import type { DrawnTask } from "../../../server/domain/spans.ts";
 import type { TaskState } from "../../../server/domain/task-states.ts";
 import { Icon } from "../../shell/icons.tsx";
-import { once } from "../../shell/same-spot.ts";
+import { once } from "../../shell/presses.ts";
 import { cx } from "../../shell/ui.tsx";
 import { useAddOnClick } from "../add-on-day.tsx";
 import type { BarPart } from "./bar-drag.ts";

@@ -3,7 +3,7 @@ import { isOpenTask } from "../../../server/domain/counts.ts";
 import type { DrawnTask } from "../../../server/domain/spans.ts";
 import { AreaMark, Icon, ProgressRing } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
-import { once } from "../../shell/same-spot.ts";
+import { once } from "../../shell/presses.ts";
 import { cx } from "../../shell/ui.tsx";
 import { doneShare } from "../roadmap/placement.ts";
 import { placeOfRow } from "./bars.ts";
