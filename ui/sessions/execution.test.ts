@@ -49,6 +49,8 @@ test("a task runs on its own computer, else on this one, else on one that has wh
 
   const t = createTranslator("en");
   const seen = { ...able, lastSeenAt: "2026-03-05T09:59:00Z" };
+  const awake = { ...seen, name: "awake" };
+  expect(runsOn({ ...web, devices: [able, awake] }, null, ["figma"])).toBe("awake");
   expect([deviceState(here, desktop, t), deviceState(here, web, t), deviceState(seen, desktop, t)]).toEqual([
     "This computer",
     "Offline",

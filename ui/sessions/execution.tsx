@@ -118,7 +118,7 @@ type TaskDevice = {
 
 /** The computer on which the agent of a task runs. `chosen` is the task's own, else its project's. */
 export function taskDevice(
-  { devices, hereId, desktop }: ExecutionContext,
+  { devices, hereId, desktop, readAt }: ExecutionContext,
   chosen: string | null,
   agent: Agent,
   needs: readonly string[] = [],
@@ -129,7 +129,7 @@ export function taskDevice(
     return { device, local: desktop && device !== null && device.id === hereId };
   }
   const usual = devices.find(({ isDefault }) => isDefault) ?? null;
-  const able = needs.length > 0 ? deviceWithNeeds(needs, agent, devices, usual?.id) : null;
+  const able = needs.length > 0 ? deviceWithNeeds(needs, agent, devices, usual?.id, null, readAt) : null;
   return { device: able ?? usual, local: false };
 }
 
