@@ -4,6 +4,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { updateDevice } from "../../device/config.ts";
 import { dataDir } from "../../device/data-dir.ts";
 import { issueSessionToken } from "../../device/tokens.ts";
+import { attentionOf } from "../../domain/attention.ts";
 import type { SessionAsk } from "../../domain/types.ts";
 import { agentsComputer } from "../../sessions/agents-computer.testing.ts";
 import { openAsk, passOnAnswer, withdrawAsks } from "../../sessions/asks.ts";
@@ -311,11 +312,19 @@ test("a question waits for its answer", async () => {
   await hear("prompt");
   expect(await agent.call("ask_user", { task: key, question: "Now?" })).toBe("The user answered:\nYes");
 
-  // The agent has told of something else before it puts a question again that still waits.
+  // The agent goes on meanwhile, and comes back to its question after its user has written to it.
   const door = await open("Which door?");
   expect(await agent.call("report_progress", { task: key, message: "Drawing" })).toBe(`Noted on ${key}.`);
-  const askedAgain = agent.call("ask_user", { task: key, question: "Which door?" });
-  await vi.waitFor(async () => expect((await kinds()).slice(-2)).toEqual(["progress", "question"]));
+  await agent.call("get_task", { task: key });
+  const needs = async () => attentionOf(await store.sessionEvents(sessionId))?.text;
+  expect(await needs()).toBe("Which door?");
+  await store.addSessionEvent(sessionId, "permission", "Bash: saw");
+  await hear("tool");
+  expect(await needs()).toBe("Which door?");
+  await hear("prompt");
+  expect(await needs()).toBeUndefined();
+  const askedAgain = agent.call("ask_user", { task: key, ask: door.id });
+  await vi.waitFor(async () => expect(await needs()).toBe("Which door?"));
   await answer(door.id, "Left");
   expect(await askedAgain).toBe("The user answered:\nLeft");
 

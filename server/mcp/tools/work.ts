@@ -2,7 +2,13 @@ import { z } from "zod";
 import { removeImageFiles } from "../../device/images.ts";
 import { tokenOfSession } from "../../device/tokens.ts";
 import { AGENT_LABEL } from "../../domain/agents.ts";
-import { attentionOf, planText, wasEndedByYou, wasHandedBack } from "../../domain/attention.ts";
+import {
+  attentionOf,
+  planText,
+  reportedQuestion,
+  wasEndedByYou,
+  wasHandedBack,
+} from "../../domain/attention.ts";
 import { endingOf, isOpenTask } from "../../domain/counts.ts";
 import { momentOf } from "../../domain/dates.ts";
 import { isAnswers, isLiveSession } from "../../domain/sessions.ts";
@@ -200,7 +206,7 @@ const MOST_UPDATES = 100;
 const UPDATES: readonly string[] = ["plan", "progress", "issue", "question"] satisfies EventKind[];
 
 const SAYS = {
-  question: (agent: string, message: string) => `${agent} asks you: ${message}`,
+  question: reportedQuestion,
   issue: (agent: string, message: string) => `${agent} ran into a problem: ${message}`,
   progress: (agent: string, message: string) => `${agent}: ${message}`,
 };
@@ -297,6 +303,11 @@ export const askUser = defineTool({
     }
 
     await waitForAnswer(ask, QUESTION_CALL_MS, gone);
+    // The session may have told of something else since the agent asked. Of several questions one is enough to show.
+    const shown = attentionOf(await store.sessionEvents(session.id))?.kind;
+    if (ask.status === "pending" && shown !== "question" && shown !== "permission") {
+      await store.addSessionEvent(session.id, "question", ask.text);
+    }
     // The agent's next call takes the answer.
     if (gone.aborted) refuse("Nobody waits for this answer any more.");
     // What came as the wait ended counts too.
@@ -337,16 +348,10 @@ async function standingQuestion(session: Session, text: string) {
   const asks = await store.listAsks({ sessionIds: [session.id], status: ["pending", "answered"] });
   const ask = asks.find((ask) => ask.kind === "question" && ask.text === text);
   if (!ask) return null;
-  const events = await store.sessionEvents(session.id);
-  if (ask.status === "pending") {
-    if (Date.parse(ask.expiresAt) <= Date.now()) return null;
-    // The session may have told of something else since.
-    if (attentionOf(events)?.text !== text) await store.addSessionEvent(session.id, "question", text);
-    return ask;
-  }
+  if (ask.status === "pending") return Date.parse(ask.expiresAt) > Date.now() ? ask : null;
   if (acceptedAnswer(ask) === null) return null;
   // Who has the answer and asks the same again wants another.
-  return hasHeard(session, ask, events) ? null : ask;
+  return hasHeard(session, ask, await store.sessionEvents(session.id)) ? null : ask;
 }
 
 async function ownQuestion(session: Session, askId: string) {
