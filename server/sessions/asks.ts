@@ -105,13 +105,16 @@ export async function dropQuestions(sessionId: string, why: string): Promise<voi
 
 /** Leaves permissions to the agents' terminals for which calls to an earlier server waited: they ended with it. */
 export async function withdrawLostHolds(sessionIds: string[]): Promise<void> {
-  for (const { id, kind, askedAt } of await store.listAsks({ sessionIds, status: ["pending"] })) {
-    const isOlder = Date.parse(askedAt) < performance.timeOrigin;
-    if (kind === "permission" && isOlder && !askWaiters.has(id)) await withdrawAsk(id);
+  for (const ask of await store.listAsks({ sessionIds, status: ["pending"] })) {
+    if (isLostHold(ask)) await withdrawAsk(ask.id);
   }
 }
 
 /** One agent's must not push those of others out of sight. */
+/** Only of the asks of this computer's agents does it tell. */
+export const isLostHold = ({ id, kind, askedAt }: SessionAsk): boolean =>
+  kind === "permission" && Date.parse(askedAt) < performance.timeOrigin && !askWaiters.has(id);
+
 const MOST_OPEN = 20;
 
 /** Puts a question to the user. Null when as many of the session's agent are open as anybody could answer. */

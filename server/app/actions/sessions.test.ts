@@ -77,3 +77,16 @@ test("a session whose terminal is gone opens in a new one, where its agent asks 
   expect(await actions.markSessionDoneAction(id)).toMatchObject({ ok: true });
   expect((await store.getTask(taskId))?.status).toBe("done");
 });
+
+test("a permission whose agent waited for a server that was killed is answered in its terminal", async () => {
+  const { id: taskId } = await store.createTask({ title: "Task" });
+  const { id: sessionId } = await store.createSession({ taskId, agent: "claude", status: "running" });
+  vi.useFakeTimers({ toFake: ["Date"], now: performance.timeOrigin - 1000 });
+  const expiresAt = new Date(Date.now() + 600_000).toISOString();
+  const { id } = await store.createAsk({ sessionId, kind: "permission", text: "Bash: ls", expiresAt });
+  vi.useRealTimers();
+  expect(await actions.answerAskAction(id, "allow")).toMatchObject({
+    message: "Answer it in the agent's terminal.",
+  });
+  expect((await store.getAsk(id))?.status).toBe("withdrawn");
+});

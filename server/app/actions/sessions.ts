@@ -8,7 +8,7 @@ import { cut } from "../../domain/text.ts";
 import type { ActionResult, Agent, Session, SessionAsk, Surface, Task } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
 import { replaceChanges } from "../../sessions/approvals.ts";
-import { askedHere, passOnAnswer, withdrawAsk } from "../../sessions/asks.ts";
+import { askedHere, isLostHold, passOnAnswer, withdrawAsk } from "../../sessions/asks.ts";
 import { attachOutsideSession, type OutsideSession } from "../../sessions/attach.ts";
 import { type LaunchResult, startSession } from "../../sessions/launch.ts";
 import { changesProblem, closeSession, finishTask, requestChanges } from "../../sessions/lifecycle.ts";
@@ -185,6 +185,7 @@ export async function answerAskAction(askId: string, answer: string, typedCode =
       "Its computer takes answers only there. Answer it there, or turn on Answer from elsewhere in that computer's Settings.",
     );
   }
+  if (isHere && isLostHold(ask)) return withdrawAskAction(ask.id);
   const code = textOf(typedCode);
   const problem = isHere ? null : await stepUpProblem(code);
   if (problem) return problem;
