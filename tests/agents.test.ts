@@ -17,10 +17,17 @@ test("an agent with the owner's token plans, any other is turned away", async ()
   await expect(app.connectAgent("tn_foreign")).rejects.toThrow();
 });
 
-test("an agent that calls while the planner is updated is told to wait, and pages hear nothing", async () => {
+test("an agent that waits or calls while the planner is updated is told to wait, and pages hear nothing", async () => {
   const app = await startApp({ seed: "empty" });
   const agent = await app.connectAgent();
+  const { key: task } = await app.actions.createTaskAction({ title: "Paint" });
+  await agent.callTool({ name: "start_task", arguments: { task } });
+  const answer = agent.callTool({ name: "ask_user", arguments: { task, question: "Blue?" } });
+  const asks = async () => (await (await app.request("/api/state")).json()).asks;
+  await expect.poll(asks).toMatchObject([{ text: "Blue?" }]);
   await app.stop();
+  const told = { text: expect.stringContaining("Wait two minutes") };
+  expect(await answer).toMatchObject({ content: [told] });
   const env = { PORT: new URL(app.url).port };
   const agentsWait = new Worker(join(import.meta.dirname, "../tools/agents-wait.mjs"), { env });
   await expect.poll(() => agent.callTool({ name: "get_overview" }).catch(String)).toContain("Try again in");

@@ -8,6 +8,7 @@ import type { EventKind, Session, SessionAsk, SessionEvent } from "../domain/typ
 import { inTurn } from "../process/in-turn.ts";
 import { MODE } from "../process/mode.ts";
 import { processWide } from "../process/process-wide.ts";
+import { isEnding, lastAnswers } from "../process/stop.ts";
 import { store, together } from "../store/facade.ts";
 
 /* Questions and permissions for which an agent waits. */
@@ -110,11 +111,11 @@ export async function withdrawLostHolds(sessionIds: string[]): Promise<void> {
   }
 }
 
-/** One agent's must not push those of others out of sight. */
 /** Only of the asks of this computer's agents does it tell. */
 export const isLostHold = ({ id, kind, askedAt }: SessionAsk): boolean =>
   kind === "permission" && Date.parse(askedAt) < performance.timeOrigin && !askWaiters.has(id);
 
+/** One agent's must not push those of others out of sight. */
 const MOST_OPEN = 20;
 
 /** Puts a question to the user. Null when as many of the session's agent are open as anybody could answer. */
@@ -167,6 +168,7 @@ export async function waitForAnswer(
   let goOn = () => {};
   const wake = () => goOn();
   askWaiters.set(id, wake);
+  lastAnswers.add(wake);
   given?.addEventListener("abort", wake);
   try {
     while (true) {
@@ -176,13 +178,16 @@ export async function waitForAnswer(
       });
       const ask = await store.getAsk(id);
       const left = end - Date.now();
-      if (ask?.status !== "pending" || left <= 0 || given?.aborted) return acceptedAnswer(ask);
+      if (ask?.status !== "pending" || left <= 0 || given?.aborted || isEnding()) {
+        return acceptedAnswer(ask);
+      }
       const timer = setTimeout(wake, Math.min(left, LOOK_AGAIN));
       await woken;
       clearTimeout(timer);
     }
   } finally {
     given?.removeEventListener("abort", wake);
+    lastAnswers.delete(wake);
     if (askWaiters.get(id) === wake) askWaiters.delete(id);
   }
 }

@@ -15,6 +15,7 @@ import { isAnswers, isLiveSession } from "../../domain/sessions.ts";
 import { oneLine } from "../../domain/text.ts";
 import type { EventKind, Session, SessionReport, Task } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
+import { isEnding } from "../../process/stop.ts";
 import {
   acceptedAnswer,
   hasHeard,
@@ -302,12 +303,12 @@ export const askUser = defineTool({
       );
     }
 
-    await waitForAnswer(ask, QUESTION_CALL_MS, gone);
     // The session may have told of something else since the agent asked. Of several questions one is enough to show.
     const shown = attentionOf(await store.sessionEvents(session.id))?.kind;
     if (ask.status === "pending" && shown !== "question" && shown !== "permission") {
       await store.addSessionEvent(session.id, "question", ask.text);
     }
+    await waitForAnswer(ask, QUESTION_CALL_MS, gone);
     // The agent's next call takes the answer.
     if (gone.aborted) refuse("Nobody waits for this answer any more.");
     // What came as the wait ended counts too.
@@ -317,6 +318,10 @@ export const askUser = defineTool({
     if (answer !== null) return answered(answer);
     if (now.status === "answered") {
       return "An answer came from another device, but this computer takes answers only here. Ask in this conversation instead.";
+    }
+    if (now.status === "pending" && isEnding()) {
+      // Who called again at once would find nobody, and some agents give up the tools of a server that is gone.
+      return `No answer yet, and Tavrenly closes now, mostly to be updated. Wait two minutes before you use its tools again. Then call ask_user again with ask ${ask.id} (not the question again).`;
     }
     if (now.status === "pending" && Date.parse(now.expiresAt) > Date.now()) {
       return `No answer yet. To keep waiting, call ask_user again with ask ${ask.id} (not the question again), or go on with what you can do meanwhile.`;
