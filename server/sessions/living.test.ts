@@ -39,19 +39,23 @@ async function newOutside(agent: Agent, number: number, program: string) {
   const { id } = await store.createSession({ taskId, agent, status: "running" });
   await store.addSessionEvent(id, "started", STARTED_OUTSIDE);
   await store.addSessionEvent(id, "picked_up");
+  takesUp(id, agent, number, program);
+  return { id };
+}
+
+function takesUp(id: string, agent: Agent, number: number, program: string, since = -60): void {
   const text = `The task.\n\nTavrenly session: ${id}\nWork on this task here.`;
   const told =
     agent === "claude"
       ? { type: "user", message: { content: [{ type: "tool_result", content: text }] }, entrypoint: program }
       : { type: "response_item", payload: { type: "custom_tool_call_output", output: text } };
-  const [before, after] = [-60, 50].map((seconds) => ({ timestamp: new Date(START + seconds * 1000) }));
+  const [before, after] = [since, 50].map((seconds) => ({ timestamp: new Date(START + seconds * 1000) }));
   begins(agent, number, program, [
     before!,
     { type: "attachment", text: "x".repeat(300_000) },
     told,
     { ...after, type: "event_msg", payload: { type: "task_complete" } },
   ]);
-  return { id };
 }
 
 function begins(agent: Agent, number: number, originator = "", later: object[] = []): void {
@@ -193,6 +197,11 @@ test("the user's own Claude Code is followed where it is found, and has ended on
   later(300);
   await checkSessions();
   expect(await stateOf(others[0]!)).toEqual(["running", 0, "working"]);
+  // The same program goes on with another conversation.
+  opens(32, "", "idle", 50);
+  later(400);
+  await checkSessions();
+  expect(await stateOf(others[0]!)).toEqual(["running", 0, "waiting"]);
 });
 
 test("Claude Code that was sent to the background goes on when its terminal is closed", async () => {
@@ -264,15 +273,33 @@ test("what Claude Code waits for is learnt from its list where no hook tells", a
   expect(kinds).toEqual(cases.map(([, , kind]) => kind));
 });
 
+/** Codex has the conversation open since so many seconds after the start. */
+function lock(number: number, after = 0) {
+  const path = computer.write(`codex/thread-writer-locks/${conversation(number)}.lock`, "");
+  const file = new Database(path);
+  file.exec("BEGIN EXCLUSIVE");
+  const since = START / 1000 + after;
+  utimesSync(path, since, since);
+  return file;
+}
+
+test("the user's own Codex is followed to the conversation in which it takes its task up again", async () => {
+  const own = await newOutside("codex", 11, "codex-tui");
+  const first = lock(11);
+  later(200);
+  await checkSessions();
+  expect(await attachedConversations()).toContain(conversation(11));
+  first.close();
+  lock(12, 210);
+  takesUp(own.id, "codex", 12, "codex-tui", 210);
+  later(220);
+  await store.addSessionEvent(own.id, "picked_up");
+  later(300);
+  await checkSessions();
+  expect(await attachedConversations()).toContain(conversation(12));
+});
+
 test("Codex has ended once nothing locks its conversation", async () => {
-  const lock = (number: number, after = 0) => {
-    const path = computer.write(`codex/thread-writer-locks/${conversation(number)}.lock`, "");
-    const file = new Database(path);
-    file.exec("BEGIN EXCLUSIVE");
-    const since = START / 1000 + after;
-    utimesSync(path, since, since);
-    return file;
-  };
   const [open, killed, left, old] = [
     await newSession("codex", 11),
     await newSession("codex", 12),

@@ -193,10 +193,16 @@ async function lookOutside(
   const heardAt = lastHeardAt(session, events);
   const open: Open[] | null = agent === "claude" ? inClaude : openInCodex();
   let known = takers.get(id);
-  const ownOnes = () => open?.filter(({ conversation }) => known?.conversations.includes(conversation)) ?? [];
-  const mayGoOn = !open || ownOnes().length > 0 || (await mayGoOnIn(open, session));
-  // One that isn't open any more may have been resumed as a copy.
-  if (!known || (known.conversations.length > 0 ? !mayGoOn : known.heardAt !== heardAt)) {
+  const { program: seen = "" } = programs.get(id) ?? {};
+  // Its user may have begun another conversation in the same program.
+  const isOwn = ({ conversation, program }: Open) =>
+    known?.conversations.includes(conversation) || (seen !== "" && program === seen);
+  const ownOnes = () => open?.filter(isOwn) ?? [];
+  const isFound = ownOnes().length > 0;
+  const mayGoOn = !open || isFound || (await mayGoOnIn(open, session));
+  const isGone = !mayGoOn && known !== undefined && known.conversations.length > 0;
+  // It may have been resumed as a copy, or have taken the task up again in another conversation.
+  if (!known || isGone || (!isFound && known.heardAt !== heardAt)) {
     const told = /* not translated */ `Tavrenly session: ${id}`;
     known = { heardAt, conversations: await conversationsTold(agent, told, momentOf(since)) };
     takers.set(id, known);
@@ -205,7 +211,8 @@ async function lookOutside(
   if (!newest && !mayGoOn) return end(session, known.conversations);
   // Where two took it up nobody knows which one works on it. One may be open in two terminals.
   const own = others.every(({ conversation }) => conversation === newest?.conversation) ? newest : undefined;
-  programs.set(id, { program: "", name: "", at: Date.now(), conversation: own?.conversation });
+  const { program = seen, conversation } = own ?? {};
+  programs.set(id, { program, name: "", at: Date.now(), conversation });
   if (own?.status) await noteStatus(session, events, own.status, asked);
 }
 
