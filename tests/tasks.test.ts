@@ -157,7 +157,11 @@ test("words being written stay when the page fails to follow the plan and loads 
   await expect
     .poll(() => page.evaluate(() => document.activeElement?.getAttribute("aria-label")))
     .toBe("Title");
-  await page.keyboard.type(" carefully");
+  await beforeLoaded(page, page.url(), async () => {
+    await page.getByLabel("Title").waitFor();
+    await page.keyboard.type(" carefully");
+  });
+  await expect.poll(() => page.getByLabel("Title").inputValue()).toBe("Water the roses carefully");
   await press(page, "Enter");
   await row(page, "Water the roses carefully").waitFor();
 });

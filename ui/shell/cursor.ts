@@ -1,6 +1,8 @@
 "use client";
 
 import { useEffect } from "react";
+import { pressKey } from "./early-presses.ts";
+import { isWriting } from "./layers.ts";
 import { takeFromLastPage, useNextPage } from "./next-page.ts";
 
 const KEY = "tavrenly:cursor";
@@ -48,6 +50,22 @@ function putBack({ label, index, selection }: Cursor): boolean {
   return true;
 }
 
+/** Keeps what is typed from the page until the cursor is back, and gives it to the field then. */
+function holdKeys(): () => void {
+  const held: KeyboardEvent[] = [];
+  const hold = (event: KeyboardEvent) => {
+    if (isWriting(event.target)) return;
+    event.preventDefault();
+    event.stopImmediatePropagation();
+    held.push(event);
+  };
+  window.addEventListener("keydown", hold, true);
+  return () => {
+    window.removeEventListener("keydown", hold, true);
+    for (const event of held.splice(0)) if (isWriting(document.activeElement)) pressKey(event);
+  };
+}
+
 /**
  * A page that loads again, as after an update of the planner, has the cursor where the user was writing. The rest of
  * the word would go to the page, where letters are commands.
@@ -57,11 +75,16 @@ export function CursorOfLastPage(): null {
   useEffect(() => {
     const last = takeFromLastPage<Cursor>(KEY, ofThisWindow);
     if (last?.page !== pageNow()) return;
+    const release = holdKeys();
     const end = performance.now() + LATEST;
     const timer = setInterval(() => {
-      if (putBack(last) || performance.now() > end) clearInterval(timer);
+      if (putBack(last) || performance.now() > end) stop();
     }, 20);
-    return () => clearInterval(timer);
+    const stop = () => {
+      clearInterval(timer);
+      release();
+    };
+    return stop;
   }, []);
   return null;
 }

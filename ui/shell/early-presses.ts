@@ -80,12 +80,16 @@ async function goOn({ presses, texts, end }: Notes, missed: number): Promise<voi
 
 const controlOf = ({ target }: Event) => pressedAt(target as Element);
 
-function pressKey(event: KeyboardEvent): void {
+/** Whether text can be written there. */
+const isText = (target: EventTarget) => isField(target) || (target as HTMLElement).isContentEditable;
+
+/** Does again what a key would have done that nobody heard, where the cursor is now. */
+export function pressKey(event: KeyboardEvent): void {
   const isWritten = isField(event.target);
   const target = isWritten ? event.target! : (document.activeElement ?? document.body);
   const isTaken = !target.dispatchEvent(new KeyboardEvent("keydown", event));
   // Ctrl+V types no letter, but Ctrl+Alt does.
   const isShortcut = event.metaKey || (event.ctrlKey && !event.altKey);
-  if (isTaken || isWritten || !isField(target) || isShortcut || event.key.length > 1) return;
-  write(target, target.value + event.key);
+  if (isTaken || isWritten || !isText(target) || isShortcut || event.key.length > 1) return;
+  document.execCommand("insertText", false, event.key);
 }
