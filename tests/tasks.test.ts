@@ -312,10 +312,8 @@ test("words that couldn't be sent are saved once the server answers, and no tab 
     });
 });
 
-test("what was being written when the planner was updated waits in its tab and joins what others wrote since", async () => {
-  const { id } = await add({ title: "Write the offer", description: "Price" });
-  const page = await app.open("/inbox");
-  const open = () => row(page, "Write the offer").locator(".title").click();
+/** The page is from before an update now, and what it leaves behind, too. */
+async function update(page: Page) {
   await page.evaluate(() => {
     const { fetch } = window;
     window.fetch = (address, options) => {
@@ -324,6 +322,18 @@ test("what was being written when the planner was updated waits in its tab and j
       return fetch(address, isAction ? { ...options, headers: { ...options?.headers, ...build } } : options);
     };
   });
+  await page.addInitScript(() => {
+    for (const [key, left] of Object.entries(sessionStorage)) {
+      sessionStorage.setItem(key, left.replace(/"build":"[^"]*"/, '"build":"earlier"'));
+    }
+  });
+}
+
+test("what was being written when the planner was updated waits in its tab and joins what others wrote since", async () => {
+  const { id } = await add({ title: "Write the offer", description: "Price" });
+  const page = await app.open("/inbox");
+  const open = () => row(page, "Write the offer").locator(".title").click();
+  await update(page);
   await open();
   await page.getByLabel("Description").click();
   await press(page, "Control+End");
@@ -358,6 +368,17 @@ test("a Done when item that was changed offline and elsewhere is there in both w
   await app.actions.updateTaskAction(id, { doneWhen: ["It has come"] });
   await page.goto(link);
   await expect.poll(async () => (await stored(id)).doneWhen).toEqual(["It has come", "It is here and works"]);
+});
+
+test("a date that was being typed when the planner was updated counts", async () => {
+  const { id, link } = await add({ title: "Pay rent" });
+  const page = await app.open(link);
+  await update(page);
+  await field(page, "Due date").click();
+  await page.keyboard.type("14 march 2030");
+  await page.getByRole("dialog").getByText("Enter").waitFor();
+  await page.reload();
+  await expect.poll(async () => (await stored(id)).dueDate).toBe("2030-03-14");
 });
 
 test("words that were saved as their page went stay out once somebody has taken them out, and hold no tab", async () => {

@@ -17,6 +17,8 @@ export const actions = new Proxy({} as Caller, {
     (...given: unknown[]) => {
       // By the time that it is its turn, the page may show another one.
       const [of, by] = [plan, receipt];
+      // What was typed into a field is kept for the next page by its words.
+      if (isGone && !by) noteLastCall({ name, given, of });
       const send = () => call(name, given, of, by);
       const turn = TURNS[name];
       if (turn === "at once") return send();
@@ -52,6 +54,48 @@ const TURNS: Partial<Record<keyof Actions, "at once" | "after all" | "order of p
 /** A task and an activity may have the same number: one then waits without need. */
 const recordOf = (name: string, id: unknown) =>
   typeof id === "number" || typeof id === "string" ? String(id) : name;
+
+type LastCall = { name: keyof Actions; given: unknown[]; of: string };
+
+const LAST_CALLS = "tavrenly:last-calls";
+
+/** In milliseconds. What a tab sent that is opened again later has arrived long ago. */
+const SOON = 60_000;
+
+const BUILD = process.env.TAVRENLY_BUILD ?? "";
+
+/** Whether another page takes this one's place right now. */
+let isGone = false;
+
+globalThis.addEventListener?.("pagehide", () => (isGone = true), true);
+globalThis.addEventListener?.("pageshow", () => (isGone = false), true);
+
+function noteLastCall(call: LastCall): void {
+  try {
+    const { calls = [] } = JSON.parse(sessionStorage.getItem(LAST_CALLS) ?? "{}");
+    const left = { build: BUILD, at: Date.now(), calls: [...calls, call] };
+    sessionStorage.setItem(LAST_CALLS, JSON.stringify(left));
+  } catch {
+    // The browser has no room for it. Mostly it arrives.
+  }
+}
+
+/**
+ * After an update the server refuses what the page before saves as it goes, such as a name that was being written, and
+ * nobody is left to hear that: it is to be sent again from here.
+ */
+export function refusedLastCalls(): (() => Promise<unknown>)[] {
+  const { build, at, calls = [] } = JSON.parse(sessionStorage.getItem(LAST_CALLS) ?? "{}");
+  sessionStorage.removeItem(LAST_CALLS);
+  if (build === BUILD || Date.now() - at > SOON) return [];
+  return (calls as LastCall[])
+    .filter(({ of }) => of === plan)
+    .map(
+      ({ name, given, of }) =>
+        () =>
+          call(name, given, of),
+    );
+}
 
 /** The last call about each record, until it is answered. */
 const unanswered = new Map<string, Promise<unknown>>();
@@ -150,7 +194,7 @@ async function call(name: string, given: unknown[], of: string, by = ""): Promis
     method: "POST",
     headers: {
       "Content-Type": "application/json",
-      "x-tavrenly-build": process.env.TAVRENLY_BUILD ?? "",
+      "x-tavrenly-build": BUILD,
       "x-tavrenly-plan": of,
       "x-tavrenly-receipt": by,
     },

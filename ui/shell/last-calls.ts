@@ -1,0 +1,14 @@
+"use client";
+
+import { useEffect } from "react";
+import { refusedLastCalls } from "../actions.ts";
+import { useAction } from "./action.ts";
+
+/** Saves what the page before couldn't, since the planner had been updated. */
+export function LastCalls(): null {
+  const { run } = useAction();
+  useEffect(() => {
+    for (const send of refusedLastCalls()) run(send);
+  }, [run]);
+  return null;
+}
