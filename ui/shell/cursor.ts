@@ -1,6 +1,6 @@
 "use client";
 
-import { useEffect } from "react";
+import { useEffect, useLayoutEffect, useRef } from "react";
 import { pressKey } from "./early-presses.ts";
 import { isWriting } from "./layers.ts";
 import { takeFromLastPage, useNextPage } from "./next-page.ts";
@@ -52,17 +52,20 @@ function putBack({ label, index, selection }: Cursor): boolean {
 
 /** Keeps what is typed from the page until the cursor is back, and gives it to the field then. */
 function holdKeys(): () => void {
-  const held: KeyboardEvent[] = [];
+  const held = { early: [] as KeyboardEvent[], now: [] as KeyboardEvent[] };
   const hold = (event: KeyboardEvent) => {
     if (isWriting(event.target)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
-    held.push(event);
+    // What was pressed before the page could hear it comes again after the first keys that it hears.
+    held[event.isTrusted ? "now" : "early"].push(event);
   };
-  window.addEventListener("keydown", hold, true);
+  // The page may have come to life for the key that is under way, which is past the window's first listeners.
+  document.addEventListener("keydown", hold);
   return () => {
-    window.removeEventListener("keydown", hold, true);
-    for (const event of held.splice(0)) if (isWriting(document.activeElement)) pressKey(event);
+    document.removeEventListener("keydown", hold);
+    const keys = [...held.early.splice(0), ...held.now.splice(0)];
+    for (const event of keys) if (isWriting(document.activeElement)) pressKey(event);
   };
 }
 
@@ -72,10 +75,15 @@ function holdKeys(): () => void {
  */
 export function CursorOfLastPage(): null {
   useNextPage(KEY, cursorNow, ofThisWindow);
-  useEffect(() => {
+  const waiting = useRef<{ last: Cursor; release: () => void }>(null);
+  // Before the page listens to keys.
+  useLayoutEffect(() => {
     const last = takeFromLastPage<Cursor>(KEY, ofThisWindow);
-    if (last?.page !== pageNow()) return;
-    const release = holdKeys();
+    if (last?.page === pageNow()) waiting.current = { last, release: holdKeys() };
+  }, []);
+  useEffect(() => {
+    if (!waiting.current) return;
+    const { last, release } = waiting.current;
     const end = performance.now() + LATEST;
     const timer = setInterval(() => {
       if (putBack(last) || performance.now() > end) stop();
