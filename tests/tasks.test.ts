@@ -124,7 +124,7 @@ test("words stay whose saving fails only once their user has written on", async 
   await page.getByLabel("Title").click();
   await write(" and June");
   fail();
-  await page.getByRole("status").waitFor();
+  await page.locator(".toast").waitFor();
   await page.getByLabel("Title").click();
   await expect.poll(async () => (await stored(id)).description).toBe("About May and June");
 });
@@ -138,7 +138,7 @@ test("refused words aren't lost when their page goes before it has followed the 
   await page.getByLabel("Description").click();
   await page.keyboard.type("About May");
   await page.getByLabel("Title").click();
-  await page.getByRole("status").waitFor();
+  await page.locator(".toast").waitFor();
   await page.goto("/upcoming");
   await expect.poll(async () => (await stored(id)).description).toBe("About May");
 });
