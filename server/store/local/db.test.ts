@@ -207,6 +207,18 @@ describe.skipIf(process.platform === "win32")("while the planner runs", () => {
     expect(db().all("PRAGMA integrity_check")).toEqual([{ integrity_check: "ok" }]);
   });
 
+  test("a copy from just before the last change that is written over the plan's file is noticed", () => {
+    vi.useFakeTimers({ toFake: ["setTimeout"] });
+    const path = join(freshStart(), "ombrisk.db");
+    createTask({ title: "Before" });
+    vi.advanceTimersByTime(1000);
+    copyFileSync(path, `${path}.copy`);
+    createTask({ title: "After" });
+    vi.advanceTimersByTime(1000);
+    copyFileSync(`${path}.copy`, path);
+    expect(titles).toThrow("The file of your plan was replaced while Tavrenly ran.");
+  });
+
   test("the plan goes on once its file is back", () => {
     const path = join(freshStart(), "ombrisk.db");
     createTask({ title: "Before" });

@@ -58,6 +58,11 @@ export class FileGuard {
     this.#pragma(`application_id = ${randomInt(1, 2 ** 31)}`);
   }
 
+  /** Once the log is empty the file has the new mark. One with the last is an older copy. */
+  settle(): void {
+    if (this.#known) this.#known.mark = Number(this.#pragma("application_id"));
+  }
+
   /** Takes away all locks that SQLite has on the file: its connection is closed first. */
   close(): void {
     if (this.#file !== null) closeSync(this.#file);

@@ -167,7 +167,9 @@ export class Connection {
       return true;
     }
     this.#guard.mark();
-    return this.one<{ busy: number }>("PRAGMA wal_checkpoint(TRUNCATE)")!.busy === 0;
+    const isEmpty = this.one<{ busy: number }>("PRAGMA wal_checkpoint(TRUNCATE)")!.busy === 0;
+    if (isEmpty) this.#guard.settle();
+    return isEmpty;
   }
 
   #prepared(sql: string): Driver.Statement<unknown[], unknown> {
