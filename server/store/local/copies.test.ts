@@ -1,4 +1,12 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import {
+  copyFileSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { projectFolder, setProjectFolder } from "../../device/bindings.ts";
@@ -195,6 +203,19 @@ test("images and diffs go with the last copy that names them, unless the plan do
   resetLocal("empty");
   deleteLocalCopy(localCopies()[0]!.id);
   expect(left()).toEqual([image(3)]);
+});
+
+test("a copy that a person made beside the plan's file keeps a deleted task's images, and stays alone", () => {
+  const { id: taskId } = createTask({ title: "Paint" });
+  const file = "0123456789abcdef.png";
+  writeWhole(attachmentPath(file), "");
+  const stored = { id: file.slice(0, 16), file, mime: "image/png", bytes: 1 } as const;
+  addAttachment({ ...stored, width: null, height: null }, { taskId });
+  db().exec("PRAGMA wal_checkpoint(TRUNCATE)");
+  copyFileSync(join(folder, "ombrisk.db"), join(folder, "Copy of ombrisk.db"));
+  deleteTask(taskId);
+  expect(existsSync(attachmentPath(file))).toBe(true);
+  expect(readdirSync(folder).filter((name) => name.startsWith("Copy"))).toEqual(["Copy of ombrisk.db"]);
 });
 
 test("the note that tells whose folders are right stays until the disk has the plan", () => {

@@ -1,5 +1,5 @@
 import { existsSync, readdirSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import {
   beginReplacing,
   bringBackForCopy,
@@ -27,8 +27,8 @@ const KEPT_COPIES = 10;
 
 const COPY_NAME = /^ombrisk-before-(sample|empty|restore)-(\d{8}-\d{6})(?:-(\d{1,3}))?\.db$/;
 
-/** Also those that the planner never lists: a person can put them back by hand. */
-const IS_A_PLAN = /^ombrisk-before-.*\.db$/;
+/** Also those that the planner never lists, or that a person made: they can be put back by hand. */
+const IS_A_PLAN = /ombrisk.*\.db(?!-)/;
 
 const GONE = "That copy isn't there any more.";
 const HOLLOW = "That copy is empty or damaged. Your plan stays as it is.";
@@ -195,7 +195,8 @@ export function inNoCopy(files: NamedFiles, taskId: number): NamedFiles {
 }
 
 function plansBeside(except: string[] = []): string[] {
-  const names = readdirSync(folder()).filter((name) => IS_A_PLAN.test(name) && !except.includes(name));
+  const others = [basename(localDbPath()), ...except];
+  const names = readdirSync(folder()).filter((name) => IS_A_PLAN.test(name) && !others.includes(name));
   return names.map((name) => join(folder(), name));
 }
 

@@ -12,7 +12,8 @@ const KINDS = Object.keys(NAMES) as (keyof NamedFiles)[];
 
 /** The files that the plan in `path` names, or only those that it does for one task. */
 export function namedIn(path: string, taskId?: number): NamedFiles {
-  const plan = new Connection(path, { readonly: true });
+  // One that only reads would leave a log beside each copy that a person made.
+  const plan = new Connection(path, { fileMustExist: true });
   try {
     return namedBy(plan, taskId);
   } finally {

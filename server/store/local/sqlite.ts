@@ -23,7 +23,7 @@ export class Connection {
   #flushing: NodeJS.Timeout | null = null;
   #merging: NodeJS.Timeout | null = null;
 
-  constructor(path: string, options: { readonly?: boolean } = {}) {
+  constructor(path: string, options: { readonly?: boolean; fileMustExist?: boolean } = {}) {
     this.path = path;
     this.#driver = new Driver(path, options);
     this.#guard = new FileGuard(path, (source) => this.#driver.pragma(source, { simple: true }));
