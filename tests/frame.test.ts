@@ -123,6 +123,23 @@ test("whoever looks up the task of a session comes back to the line of the repor
   await expect.poll(() => report.evaluate((element) => element.scrollTop)).toBe(200);
 });
 
+test("what is typed as a page loads again goes on in its field, or is the page's where that doesn't come back", async () => {
+  const page = await app.open("/today");
+  const loadAgain = async () => {
+    await page.reload({ waitUntil: "commit" });
+    await page.waitForFunction(() => "tavrenlyEarly" in window);
+  };
+  const title = page.getByLabel("Task title");
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("report");
+  await loadAgain();
+  await page.keyboard.type("cCall ");
+  await expect.poll(() => title.inputValue()).toBe("Call ");
+  await loadAgain();
+  await page.keyboard.type("mum and Eva", { delay: 20 });
+  await expect.poll(() => title.inputValue()).toBe("Call mum and Eva");
+});
+
 async function drag(page: Page, from: Locator, to: Locator, side: "before" | "after") {
   const [start, end] = [(await from.boundingBox())!, (await to.boundingBox())!];
   const y = end.y + end.height * (side === "after" ? 0.8 : 0.2);

@@ -1,7 +1,7 @@
 "use client";
 
 import { useEffect, useLayoutEffect, useRef } from "react";
-import { pressKey } from "./early-presses.ts";
+import { beforeNextLetter, isShortcut, pressAgain } from "./early-presses.ts";
 import { isWriting } from "./layers.ts";
 import { takeFromLastPage, useNextPage } from "./next-page.ts";
 
@@ -9,6 +9,9 @@ const KEY = "tavrenly:cursor";
 
 /** An editor appears some time after its page. */
 const LATEST = 5_000;
+
+/** How often it is looked for before its user's keys are the page's: a search or a task's panel doesn't come back. */
+const LOOKS = { field: 10, editor: 50 };
 
 type Cursor = {
   page: string;
@@ -50,11 +53,11 @@ function putBack({ label, index, selection }: Cursor): boolean {
   return true;
 }
 
-/** Keeps what is typed from the page until the cursor is back, and gives it to the field then. */
+/** Keeps what is typed from the page until the cursor is back, and has it typed then. */
 function holdKeys(): () => void {
   const held = { early: [] as KeyboardEvent[], now: [] as KeyboardEvent[] };
   const hold = (event: KeyboardEvent) => {
-    if (isWriting(event.target)) return;
+    if (isWriting(event.target) || isShortcut(event) || /^F\d/.test(event.key)) return;
     event.preventDefault();
     event.stopImmediatePropagation();
     // What was pressed before the page could hear it comes again after the first keys that it hears.
@@ -64,8 +67,7 @@ function holdKeys(): () => void {
   document.addEventListener("keydown", hold);
   return () => {
     document.removeEventListener("keydown", hold);
-    const keys = [...held.early.splice(0), ...held.now.splice(0)];
-    for (const event of keys) if (isWriting(document.activeElement)) pressKey(event);
+    pressAgain([...held.early.splice(0), ...held.now.splice(0)]);
   };
 }
 
@@ -85,10 +87,15 @@ export function CursorOfLastPage(): null {
     if (!waiting.current) return;
     const { last, release } = waiting.current;
     const end = performance.now() + LATEST;
+    let looks = last.selection ? LOOKS.field : LOOKS.editor;
     const timer = setInterval(() => {
       if (putBack(last) || performance.now() > end) stop();
+      else if (--looks === 0) release();
     }, 20);
+    // Behind what was pressed before the page came to life, which waits for the same letter.
+    const stopWaiting = beforeNextLetter(release);
     const stop = () => {
+      stopWaiting();
       clearInterval(timer);
       release();
     };

@@ -33,10 +33,26 @@ export function EarlyPresses(): null {
   useEffect(() => {
     const notes = window.tavrenlyEarly;
     window.tavrenlyEarly = undefined;
+    if (!notes) return;
     // By then every part of the page listens.
-    if (notes) setTimeout(() => goOn(notes, missed.current));
+    const timer = setTimeout(again);
+    const stop = beforeNextLetter(again);
+    function again() {
+      stop();
+      clearTimeout(timer);
+      goOn(notes!, missed.current);
+    }
   }, []);
   return null;
+}
+
+/** The cursor can be in its field before the letters are that were typed on the way there: those come first. */
+export function beforeNextLetter(act: () => void): () => void {
+  const hear = (event: KeyboardEvent) => {
+    if (event.isTrusted && isText(event.target!)) act();
+  };
+  window.addEventListener("keydown", hear, true);
+  return () => window.removeEventListener("keydown", hear, true);
 }
 
 const isField = (target: EventTarget | null) =>
@@ -54,19 +70,24 @@ type Tracker = { setValue(text: string): void };
 /** What the browser itself has answered. */
 const ANSWERED = "a[href], label, summary, input, textarea, select, [type=submit]";
 
-async function goOn({ presses, texts, end }: Notes, missed: number): Promise<void> {
+function goOn({ presses, texts, end }: Notes, missed: number): void {
   end();
   for (const field of texts.keys()) {
     const isLeft = field !== document.activeElement;
     if (isLeft) field.dispatchEvent(new FocusEvent("focusout", { bubbles: true }));
   }
   const heard = presses.slice(missed).filter(({ type }) => type === "click");
-  const pressed = new Set(heard.map(controlOf));
-  for (const event of presses.slice(0, missed)) {
+  pressAgain(presses.slice(0, missed), new Set(heard.map(controlOf)));
+}
+
+/** Does again what presses would have done that nobody heard, but for those on controls that were `pressed` since. */
+export async function pressAgain(presses: readonly Event[], pressed = new Set<Element>()): Promise<void> {
+  for (const event of presses) {
     // A key that was pressed before its user saw the question is no answer.
     if (isAsking()) return;
-    if (event instanceof KeyboardEvent) pressKey(event);
-    else {
+    if (event instanceof KeyboardEvent) {
+      if (pressKey(event)) continue;
+    } else {
       const control = controlOf(event);
       // Who sees nothing happen presses once more.
       const isNew = !pressed.has(control) && !control.closest(ANSWERED);
@@ -83,13 +104,14 @@ const controlOf = ({ target }: Event) => pressedAt(target as Element);
 /** Whether text can be written there. */
 const isText = (target: EventTarget) => isField(target) || (target as HTMLElement).isContentEditable;
 
-/** Does again what a key would have done that nobody heard, where the cursor is now. */
-export function pressKey(event: KeyboardEvent): void {
+/** Ctrl+V types no letter, but Ctrl+Alt does. */
+export const isShortcut = (event: KeyboardEvent) => event.metaKey || (event.ctrlKey && !event.altKey);
+
+/** Presses a key where the cursor is now. Whether that wrote a letter. */
+function pressKey(event: KeyboardEvent): boolean {
   const isWritten = isField(event.target);
   const target = isWritten ? event.target! : (document.activeElement ?? document.body);
   const isTaken = !target.dispatchEvent(new KeyboardEvent("keydown", event));
-  // Ctrl+V types no letter, but Ctrl+Alt does.
-  const isShortcut = event.metaKey || (event.ctrlKey && !event.altKey);
-  if (isTaken || isWritten || !isText(target) || isShortcut || event.key.length > 1) return;
-  document.execCommand("insertText", false, event.key);
+  if (isTaken || isWritten || !isText(target) || isShortcut(event) || event.key.length > 1) return false;
+  return document.execCommand("insertText", false, event.key);
 }
