@@ -254,6 +254,17 @@ test("the command palette opens at once, however many tasks it then finds", asyn
   await page.keyboard.type("dev-9999");
   await page.keyboard.press("Enter");
   await page.waitForURL("**/inbox?task=DEV-9999");
+
+  // On a new page Enter may come before the tasks.
+  await page.reload();
+  const asked = page.waitForRequest("**/api/palette");
+  await page.keyboard.press("Control+k");
+  await page.getByRole("combobox").waitFor();
+  await page.keyboard.type("dev-7");
+  await page.keyboard.press("Enter");
+  await asked;
+  answer();
+  await page.waitForURL("**/inbox?task=DEV-7");
 });
 
 test("a new computer is asked once whether to go on without an account", async () => {

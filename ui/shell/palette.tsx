@@ -1,7 +1,7 @@
 "use client";
 
 import { useRouter } from "next/navigation";
-import { type KeyboardEvent, useEffect, useId, useMemo, useRef, useState } from "react";
+import { type KeyboardEvent, useEffect, useEffectEvent, useId, useMemo, useRef, useState } from "react";
 import type { PaletteTask } from "../../server/app/data/shell.ts";
 import type { Project } from "../../server/domain/types.ts";
 import { Dialog } from "./dialog.tsx";
@@ -71,6 +71,11 @@ function Palette({ projects, onClose }: { projects: Projects; onClose: () => voi
     if (href) router.push(href);
     else send("ombrisk:new");
   };
+  /** Enter may come before the tasks have. */
+  const isEntered = useRef(false);
+  const enter = useEffectEvent(() => isEntered.current && items[active] && choose(items[active]));
+  // biome-ignore lint/correctness/useExhaustiveDependencies: by then there are others to find
+  useEffect(() => void enter(), [tasks]);
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.nativeEvent.isComposing) return;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
@@ -80,7 +85,8 @@ function Palette({ projects, onClose }: { projects: Projects; onClose: () => voi
       setChosen(next);
       document.getElementById(optionId(next))?.scrollIntoView({ block: "nearest" });
     }
-    if (event.key === "Enter" && items[active]) {
+    isEntered.current = event.key === "Enter";
+    if (isEntered.current && items[active]) {
       event.preventDefault();
       choose(items[active]);
     }
