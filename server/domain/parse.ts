@@ -215,7 +215,7 @@ function withLeadIn({ index, text }: Pick<FoundDate, "index" | "text">, typed: s
   const before = typed.slice(0, index);
   const after = readable.slice(index + text.length);
   const leadIn =
-    /(?<![^\s(]|\b(?:to|the|ko[ńn]ca) )(?:(?:w dniu|no later than|(?:due )?\p{L}+(?: the)?)\s+|@\s*)$/iu.exec(
+    /(?<![^\s(]|& |\b(?:to|the|ko[ńn]ca) )(?:(?:w dniu|no later than|(?:due )?\p{L}+(?: the)?)\s+|@\s*)$/iu.exec(
       before,
     )?.[0] ?? "";
   const leadsOn =
@@ -237,7 +237,7 @@ function titleOf(typed: string, tokens: readonly QuickAddToken[]): string {
         const after = text.slice(index + length);
         if (!before.trim()) return after.replace(/^\s*[,:;–—-]+\s+/, "");
         if (before.endsWith("(") && after.startsWith(")")) return before.slice(0, -1) + after.slice(1);
-        if (!/^\s*(?:[,.!?:;]|$)/.test(after)) return before + after;
+        if (!/^\s*(?:[,.!?:;)]|$)/.test(after)) return before + after;
         return (
           before
             .trimEnd()
@@ -246,8 +246,8 @@ function titleOf(typed: string, tokens: readonly QuickAddToken[]): string {
         );
       }, typed)
       .replace(/\s{2,}/g, " ")
-      // A full stop or a bracket belongs to the word before it, unless it begins one: ".env".
-      .replace(/\s(?=[,.)]+(?:\s|$))/g, "")
+      // A comma or a full stop belongs to the word before it, unless it begins one: ".env".
+      .replace(/\s(?=[,.]+(?:\s|$))/g, "")
       .trim()
   );
 }

@@ -125,11 +125,11 @@ export const weekdaysAway: Parser = {
 };
 
 const WEEK_AFTER = new RegExp(
-  raw`\b(?<!\b(?:once|twice|times|days|hours) )(?:in )?a week (?:(today|tomorrow)|(?:on )?(${WEEKDAY}))\b|\b(${WEEKDAY}) week\b`,
+  raw`\b(?<!\b(?:once|twice|times|days|hours|take|for(?! a week on)|\d ?[hkx]) )(?:in )?a week (?:(today|tomorrow)|(?:on )?(${WEEKDAY}))\b|\b(${WEEKDAY}) week\b`,
   "i",
 );
 
-/** A week on tuesday, a week tomorrow, friday week, but not "friday week review" */
+/** A week on tuesday, a week tomorrow, friday week, but not "3x a week monday" and "friday week review" */
 export const weekAfterDays: Parser = {
   pattern: () => WEEK_AFTER,
   extract({ text: line, refDate }, { index = 0, 0: text, 1: near, 2: dayBehind, 3: dayBefore }) {

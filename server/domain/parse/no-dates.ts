@@ -17,7 +17,7 @@ const behind = (words: string) => raw`(?<=(?<!\p{L})(?:${words}) )`;
 const notBehind = (words: string) => raw`(?<!(?<!\p{L})(?:${words}) )`;
 const BEFORE_NOUN = raw`(?= (?!(?:${SMALL_WORD}) )\p{L})`;
 
-const MEASURE = raw`zł|zl|pln|euros?|eur|usd|pounds|dollars|quid|kg|dag|km|cm|mm|(?<=[.,]\d+ ?)m|m2|ml|mb|gb|px|pkt|m?s|inch(?:es)?|cal[ia]`;
+const MEASURE = raw`z[łl](?:otych)?|pln|euros?|eur|usd|pounds|dollars|quid|kg|dag|km|cm|mm|(?<=[.,]\d+ ?)m|m2|ml|mb|gb|px|pkt|m?s|inch(?:es)?|cal[ia]`;
 const NUMBERED = [
   raw`nr\.?|no\.|numer|number|room|flat|pok\.?|pok[óo]j|sala|w (?:pokoju|sali)|section|chapters?|pages?`,
   raw`ch\.?|rozdz\.?|rozdzia[łl]y?|zad\.?|zadani[ae]|str(?:on[ay]|\.)?|[ćc]wiczeni[ae]|questions?`,
@@ -128,6 +128,12 @@ const NAMES = [
 ];
 const NAME = new RegExp(NAMES.join("|"), "gu");
 
+/** Essay friday 1430 words, zamówić jutro 1230 ulotek, but neither "thursday 1815 parents evening" nor "call fri 1430 James" */
+const AMOUNT = new RegExp(
+  raw`(?=[1-9])${behind(ANY_DAY)}(?<!^(?:we? )?\S+ )\d{3,4}(?= (\p{L}+(?:[^\Wius]s|ów|ek))${WORD_END})`,
+  "giu",
+);
+
 const blank = (text: string) => "_".repeat(text.length);
 
 /** The line with underscores in the place of its other pieces, and of what is no date. */
@@ -141,5 +147,6 @@ export function withoutNoDates(
       line,
     )
     .replace(NO_DATE, blank)
-    .replace(NAME, blank);
+    .replace(NAME, blank)
+    .replace(AMOUNT, (number, thing) => (/^\p{Lu}/u.test(thing) ? number : blank(number)));
 }

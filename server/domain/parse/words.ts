@@ -244,8 +244,6 @@ export const MONEY_BEFORE = raw`(?<!\p{L})(?:${[
   "pay(?:ments?)?|rent|owe|lend|fee|deposit|transfer|invoices?",
   raw`(?:zap[łl_]a|odda|przel|wp[łl_]a|czynsz|zalicz|sk[łl_]adk)\p{L}*|rat[aęy_]`,
 ].join("|")}) .*`;
-/** An hour is followed by nothing that it could count, unless its day begins the line: "thursday 1815 parents evening". */
-const NO_AMOUNT = raw`(?= (?:${SMALL_WORD}) |\s*(?:$|[^\s\p{L}\d-]))|(?<=^(?:we? )?\S+ \d+)(?! \d|-|\d)`;
 /** Hours without a colon. */
 export const BARE_TIME = `(?=\\d)(?:${[
   // 730pm
@@ -253,5 +251,5 @@ export const BARE_TIME = `(?=\\d)(?:${[
   // 0700-1500, 2200-0600, saturday 1000-1400
   raw`(?:(?=0|\d{4}-0)|${BEHIND_DAY})${FOUR_FIGURES}-${FOUR_FIGURES}(?![\d-]| zł)`,
   // Friday 1930, jutro 0800. Other round numbers are rather amounts: "pay Tom friday 1200".
-  raw`${BEHIND_DAY}(?:0\d(?:00|15|30|45)(?![\d-]| \d)|(?<!${MONEY_BEFORE})(?:[7-9]|1\d|2[0-3])(?:15|30|45)(?:${NO_AMOUNT}))`,
+  raw`${BEHIND_DAY}(?:0\d(?:00|15|30|45)|(?<!${MONEY_BEFORE})(?:[7-9]|1\d|2[0-3])(?:15|30|45))(?![\d-]| \d)`,
 ].join("|")})`;
