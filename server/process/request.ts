@@ -30,6 +30,12 @@ async function currentRequest(): Promise<object | null> {
   }
 }
 
+/** The name that a page gives to a change: the same when it heard no answer and asks again. */
+export async function receiptOfRequest(): Promise<string | null> {
+  const request = await currentRequest();
+  return request instanceof Headers ? request.get("x-tavrenly-receipt") : null;
+}
+
 /**
  * `read`, done once for each request: later calls get the same answer or the same failure, until one asks `anew`.
  * Background work outside of `asOneRequest` reads anew each time. React's `cache` would only hold while a page renders.

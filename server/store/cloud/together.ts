@@ -1,6 +1,7 @@
-import { randomUUID } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import { isSilence } from "../../account/silence.ts";
+import { receiptOfRequest } from "../../process/request.ts";
 import type { Store, StoreFacade, Write } from "../contract.ts";
 import type { Columns } from "../records/table.ts";
 import { cloudClient, rowsOf, withFreeKeys } from "./frame.ts";
@@ -50,9 +51,13 @@ export type Changes = { [Name in Write[0]]: Named<Name> };
 const PATIENCE = 15_000;
 const LONGEST_BREAK = 5_000;
 
-/** What got no answer is sent again. By its id the account knows what it has saved already, or is still saving. */
-async function send(steps: Step[]): Promise<Columns[][]> {
-  const save = randomUUID();
+/**
+ * What got no answer is sent again, here or by the page that asked for the `change`. By its id the account knows what it
+ * has saved already, or is still saving.
+ */
+async function send(steps: Step[], change: unknown = steps): Promise<Columns[][]> {
+  const name = ((await receiptOfRequest()) || randomUUID()) + JSON.stringify(change);
+  const save = createHash("sha256").update(name).digest("hex").slice(0, 32);
   const end = performance.now() + LONGEST_BREAK;
   const cloud = await cloudClient(PATIENCE);
   while (true) {
@@ -82,7 +87,7 @@ export async function replaceIn(table: string, id: number, seen: Columns, set: C
 }
 
 /** Saves all of the changes in one step, or none. */
-async function save(changes: readonly Change<unknown>[]): Promise<unknown[]> {
+async function save(changes: readonly Change<unknown>[], writes: readonly Write[]): Promise<unknown[]> {
   const steps: Step[] = [];
   const places = changes.map((change) => {
     const place = steps.length;
@@ -95,7 +100,7 @@ async function save(changes: readonly Change<unknown>[]): Promise<unknown[]> {
   const undo: (() => void)[] = [];
   try {
     for (const { here } of changes) if (here) undo.push(here());
-    const rows = steps.length > 0 ? await send(steps) : [];
+    const rows = steps.length > 0 ? await send(steps, writes) : [];
     return changes.map(({ steps, answer }, at) =>
       answer?.(rows.slice(places[at], places[at]! + steps.length) as Rows),
     );
@@ -119,7 +124,7 @@ export function joinable(changes: Changes): Pick<Store, Write[0] | "together"> {
         await (changes[name] as (...input: unknown[]) => Promise<Change<unknown>>)(shared, ...input),
       );
     }
-    return save(planned);
+    return save(planned, writes);
   };
   const together = (...writes: Write[]) => withFreeKeys(() => attempt(writes));
   const alone = Object.keys(changes).map((name) => [
