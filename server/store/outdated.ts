@@ -6,6 +6,11 @@ export class Outdated extends Error {
   }
 }
 
+/** The plan's file is gone, or another lies in its place. */
+export class PlanFileLost extends Error {
+  override name = "PlanFileLost";
+}
+
 /** What names records of the plan before names nothing in this one, or others. */
 export const PLAN_REPLACED = "Your plan was replaced meanwhile. Nothing was changed in the new one.";
 

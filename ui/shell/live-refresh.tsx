@@ -129,19 +129,14 @@ function poller(
     const before = shown.current;
     try {
       const headers = { "x-tavrenly-zone": Intl.DateTimeFormat().resolvedOptions().timeZone };
-      const response = await fetch("/api/state", { cache: "no-store", headers });
-      // The page that is read then says why there is none, before somebody goes on writing in this one.
-      let now = "unreadable";
-      if (response.status !== 500) {
-        const answer = await response.json();
-        // At once, or a click would first lead to a page of the next owner beside what is kept for this one.
-        if (owner && (answer?.owner ?? null) !== owner) return location.reload();
-        publishLaunchState(answer);
-        saveFailedTexts();
-        now = asOfNow(answer?.version);
-        // Another week would come to lie where the user is about to drop something.
-        if (isDragging() && before?.startsWith(`${answer?.version} `)) now = before;
-      }
+      const answer = await (await fetch("/api/state", { cache: "no-store", headers })).json();
+      // At once, or a click would first lead to a page of the next owner beside what is kept for this one.
+      if (owner && (answer?.owner ?? null) !== owner) return location.reload();
+      publishLaunchState(answer);
+      saveFailedTexts();
+      let now = asOfNow(answer?.version);
+      // Another week would come to lie where the user is about to drop something.
+      if (isDragging() && before?.startsWith(`${answer?.version} `)) now = before;
       if (now !== before) {
         if (before || refreshAtFirst) refresh();
         shown.current = now;

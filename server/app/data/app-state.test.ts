@@ -4,6 +4,7 @@ import { updateDevice } from "../../device/config.ts";
 import { askForFolder, refuseFolder } from "../../sessions/folder-requests.ts";
 import { store } from "../../store/facade.ts";
 import { freshStart } from "../../store/fresh-start.testing.ts";
+import { GET } from "../api/state/route.ts";
 import { appState } from "./app-state.ts";
 
 const signIn = vi.hoisted(() => ({ state: null as AuthState | null }));
@@ -53,6 +54,11 @@ test("says which sessions wait for the user, and why", async () => {
     requests: [],
     signedIn: false,
   });
+});
+
+test("a look at the plan that fails is no answer to open pages", async () => {
+  vi.spyOn(store, "stateVersion").mockRejectedValueOnce(new Error("Too slow"));
+  await expect(GET(new Request("http://localhost/api/state"))).rejects.toThrow("Too slow");
 });
 
 test("has a new version after each change, and none without one", async () => {

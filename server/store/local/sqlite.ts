@@ -2,6 +2,7 @@ import { closeSync, fsync, fsyncSync, ftruncateSync, openSync, rmSync } from "no
 import { dirname, join } from "node:path";
 import Driver from "better-sqlite3";
 import { replaceFile } from "../../device/protected-files.ts";
+import { PlanFileLost } from "../outdated.ts";
 import { FileGuard } from "./file-guard.ts";
 
 export type Value = string | number | boolean | null;
@@ -134,11 +135,13 @@ export class Connection {
       const found = this.#guard.check();
       if (found === "same") return;
       if (found === "gone") {
-        throw new Error(`The file of your plan, ${this.path}, is gone. Tavrenly goes on once it is back.`);
+        throw new PlanFileLost(
+          `The file of your plan, ${this.path}, is gone. Tavrenly goes on once it is back.`,
+        );
       }
       this.close();
     }
-    throw new Error(REPLACED);
+    throw new PlanFileLost(REPLACED);
   }
 
   /**
