@@ -1,6 +1,6 @@
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { Task } from "../domain/types.ts";
-import type { TaskInput } from "../store/contract.ts";
+import type { TaskInput, TaskPatch } from "../store/contract.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
 import { db } from "../store/local/db.ts";
@@ -74,6 +74,17 @@ test("a task is done together with its next occurrence, or not at all", async ()
     ],
   });
   expect(await store.getTask(id)).toMatchObject({ status: "done", repeat: null });
+});
+
+test("a task that is done comes back once it is set to repeat", async () => {
+  const { id } = await store.createTask({ title: "Water the plants", status: "done" });
+  const change = (patch: TaskPatch) => saveTasks(new Map([[id, patch]]));
+  expect(await change({ repeat: "day" })).toMatchObject({
+    done: [],
+    next: [{ status: "todo", repeat: "day", plannedDate: "2026-03-06" }],
+  });
+  expect(await change({ title: "Water them" })).toMatchObject({ next: [] });
+  expect(await change({ status: "todo", repeat: "day" })).toMatchObject({ next: [] });
 });
 
 test("a task was done on the day when it was first set to done, or made so", async () => {

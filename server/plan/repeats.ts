@@ -51,7 +51,9 @@ export function saveTasks(
       const isFinished = patch.status === "done";
       if (isFinished) done.push(task.id);
       if (patch.status === "canceled") canceled.push(task.id);
-      const after = isFinished && nextOccurrence({ ...task, ...given(patch) }, subtasks);
+      const now = { ...task, ...given(patch) };
+      // One that is given a rule once it is done comes back, too.
+      const after = now.status === "done" && (isFinished || patch.repeat) && nextOccurrence(now, subtasks);
       if (after) next.push(after);
       const seen = {
         ...(patch.status && { status: task.status }),
