@@ -24,9 +24,8 @@ test("the newest event that is not neutral decides whether a session needs the u
   const cases: [kinds: string, attention: string | null][] = [
     ["waiting connected", "waiting"],
     ["permission progress", null],
+    ["question progress", null],
     ["question waiting", "waiting"],
-    ["question connected plan issue", "question"],
-    ["question progress working", null],
     ["mcp_status environment", null],
     ["", null],
   ];
@@ -34,9 +33,6 @@ test("the newest event that is not neutral decides whether a session needs the u
     const events = kinds.split(" ").map((kind) => event(kind));
     expect(attentionOf(events)?.kind ?? null, kinds).toBe(attention);
   }
-  // No call waits for what was only reported.
-  const reported = event("question", "Codex asks you: Blue?");
-  expect(attentionOf([reported, event("progress")])).toBeNull();
   expect(["limit", "input", "constructor"].map(attentionWords)).toEqual([
     "Paused: usage limit",
     "Has a question",

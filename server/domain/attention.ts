@@ -1,4 +1,3 @@
-import { AGENT_LABEL } from "./agents.ts";
 import { momentOf } from "./dates.ts";
 import { isLiveSession } from "./sessions.ts";
 import { oneLine } from "./text.ts";
@@ -72,18 +71,11 @@ const NEUTRAL: readonly string[] = ["connected", "environment", "mcp_status"] sa
 /** Facts about a session's surroundings: they neither start nor end an attention. */
 export const isNeutralEvent = (kind: string) => NEUTRAL.includes(kind);
 
-const REPORTS: readonly string[] = ["plan", "progress", "issue"] satisfies EventKind[];
-
-/** What an agent reports while it goes on: a question that it has put to its user stays open meanwhile. */
-export const isReport = (kind: string) => REPORTS.includes(kind);
-
 /** The event for which the session needs the user now. */
-export function attentionOf<Event extends { kind: string; text?: string }>(events: readonly Event[]) {
+export function attentionOf<Event extends { kind: string }>(events: readonly Event[]) {
   const needsUser = (event: Event): event is Event & { kind: AttentionKind } => isAttention(event.kind);
-  const newest = events.findLast(({ kind }) => !isNeutralEvent(kind));
-  const asked = events.findLast(({ kind }) => !isNeutralEvent(kind) && !isReport(kind));
-  const event = asked?.kind === "question" && !isReported(asked) ? asked : newest;
-  return event && needsUser(event) ? event : null;
+  const newest = events.findLast((event) => !isNeutralEvent(event.kind));
+  return newest && needsUser(newest) ? newest : null;
 }
 
 export function attentionWords(kind: string): string {
@@ -218,12 +210,6 @@ export function wasEndedByYou(events: readonly SessionEvent[]): boolean {
 /** The user may end the work in the agent's place. */
 export const endedByYou = ({ kind, text }: Pick<SessionEvent, "kind" | "text">) =>
   kind === "finished" && text.startsWith(endedByYouText(""));
-
-/** A question that the agent only reports: no call of it waits for the answer. */
-export const reportedQuestion = (agent: string, message: string) => `${agent} asks you: ${message}`;
-
-const isReported = ({ text = "" }: { text?: string }) =>
-  Object.values(AGENT_LABEL).some((agent) => text.startsWith(reportedQuestion(agent, "")));
 
 /** For a permission of which only the agent's terminal says what it is for. */
 export const permissionThereText = /* translated */ (agent: string) =>

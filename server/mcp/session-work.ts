@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from "node:util";
 import { agentExtras, folderExtras, serverChoices, sortReported } from "../agents/extras.ts";
 import { noteAccountServers, runsHere } from "../agents/this-device.ts";
 import { projectServers } from "../device/bindings.ts";
@@ -9,6 +10,7 @@ import { AGENT_LABEL, agentOf, MCP_NAME, OLD_MCP_NAME } from "../domain/agents.t
 import { mcpProblemsOf, mcpProblemsText, STARTED_OUTSIDE } from "../domain/attention.ts";
 import type { Agent, Session, SessionAsk, StoredImage, Task } from "../domain/types.ts";
 import { MODE } from "../process/mode.ts";
+import { processWide } from "../process/process-wide.ts";
 import { activeSession } from "../sessions/lifecycle.ts";
 import { plannedFolder } from "../sessions/place.ts";
 import { store } from "../store/facade.ts";
@@ -61,6 +63,16 @@ export async function sessionToFinish(task: Task, sessionId?: string): Promise<S
 /** Whether the session's own agent calls. The user's agents may also speak for one that the planner started. */
 export const isOwnAgent = ({ id, deviceId }: Session): boolean =>
   sessionCaller() !== null || (runsHere(deviceId) && !tokenOfSession(id));
+
+/** The Done when items that the agent of each session read last: their numbers mean these. */
+const doneWhenRead = processWide("done-when-read", () => new Map<string, readonly string[]>());
+
+/** Notes that a session's agent reads its task's Done when items, and tells whether it knew others. */
+export function noteDoneWhen(sessionId: string, { doneWhen }: Task): boolean {
+  const known = doneWhenRead.get(sessionId) ?? doneWhen;
+  doneWhenRead.set(sessionId, doneWhen);
+  return !isDeepStrictEqual(known, doneWhen);
+}
 
 export function refuseHumanTask({ key, agent }: Task): void {
   if (agent !== "human") return;

@@ -217,7 +217,7 @@ export const logAnswer = (session: Session, ask: SessionAsk, answer: string): Pr
   logBeforeOpen(session.id, "working", answeredText(session, ask, answer));
 
 /** After what it tells comes again what else the session's agent still waits for: that would drop out of sight. */
-export async function logBeforeOpen(sessionId: string, kind: EventKind, ...texts: string[]): Promise<void> {
+async function logBeforeOpen(sessionId: string, kind: EventKind, ...texts: string[]): Promise<void> {
   const asks = await store.listAsks({ sessionIds: [sessionId], status: ["pending"] });
   const open = asks.find(({ expiresAt }) => Date.parse(expiresAt) > Date.now());
   await together(

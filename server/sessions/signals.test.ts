@@ -62,7 +62,13 @@ test("an agent at work no longer waits for the user, but its question does", asy
   expect(await after("waiting")).toEqual([3, "Codex is working again", undefined]);
   expect(await after("question")).toEqual([4, "Text", "question"]);
 
-  const expiresAt = new Date().toISOString();
-  await store.createAsk({ sessionId: id, kind: "question", text: "Text", expiresAt });
+  const ask = (text: string, life: number) => {
+    const expiresAt = new Date(Date.now() + life).toISOString();
+    return store.createAsk({ sessionId: id, kind: "question", text, expiresAt });
+  };
+  await ask("Text", 0);
   expect(await after("question")).toEqual([6, "Codex is working again", undefined]);
+  // Its user has been told of that already.
+  await ask("Blue?", 60_000);
+  expect(await after("permission")).toEqual([8, "Codex is working again", undefined]);
 });

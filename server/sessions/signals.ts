@@ -18,7 +18,6 @@ import { untilCurrent } from "../store/outdated.ts";
 import {
   describeToolUse,
   holdsPermission,
-  logBeforeOpen,
   noteTurn,
   ownQuestion,
   restsSince,
@@ -115,7 +114,7 @@ async function goOn(sessionId: string): Promise<void> {
   if (held.length > 0) return showHeld(sessionId, held);
   const session = await store.getSession(sessionId);
   if (!session) return;
-  await logBeforeOpen(sessionId, "working", `${AGENT_LABEL[session.agent]} is working again`);
+  await store.addSessionEvent(sessionId, "working", `${AGENT_LABEL[session.agent]} is working again`);
 }
 
 /** What an agent's hooks tell of, each with an address of its own. */

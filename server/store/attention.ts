@@ -1,4 +1,4 @@
-import { isAttention, isNeutralEvent, isReport } from "../domain/attention.ts";
+import { isAttention, isNeutralEvent } from "../domain/attention.ts";
 import type { AttentionKind, EventKind } from "../domain/types.ts";
 import { processWide } from "../process/process-wide.ts";
 
@@ -6,10 +6,7 @@ import { processWide } from "../process/process-wide.ts";
 const attention = processWide("attention", () => new Map<string, AttentionKind | null>());
 
 export function noteSessionEvent(sessionId: string, kind: EventKind): void {
-  const known = attention.get(sessionId);
-  // Whether a question stays open beside a report, only the events before it tell.
-  if (isReport(kind) && (known === undefined || known === "question")) attention.delete(sessionId);
-  else if (!isNeutralEvent(kind)) attention.set(sessionId, isAttention(kind) ? kind : null);
+  if (!isNeutralEvent(kind)) attention.set(sessionId, isAttention(kind) ? kind : null);
 }
 
 export function knownAttention(sessionId: string): AttentionKind | null | undefined {

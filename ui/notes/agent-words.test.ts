@@ -29,7 +29,6 @@ test("a note says in a few words how its agent stands, and what it said last", (
       {
         events: [
           ["question", "Blue?"],
-          ["working", "You answered"],
           ["progress", "Halfway"],
         ],
       },

@@ -18,6 +18,7 @@ import { sessionLines } from "../session-texts.ts";
 import {
   answerText,
   isOwnAgent,
+  noteDoneWhen,
   sessionToFinish,
   startOutsideSession,
   storeImages,
@@ -104,10 +105,15 @@ export const finishTask = defineTool({
         "finish_task needs a summary: one or two sentences on what changed and what the user should look at first.",
       );
     }
-    if (doneWhen.length > 0 && answers.length === 0 && outcome !== "blocked") {
+    const found = await sessionToFinish(task, input.session);
+    const haveChanged = found !== null && isOwnAgent(found) && noteDoneWhen(found.id, task);
+    if (doneWhen.length > 0 && (haveChanged || (answers.length === 0 && outcome !== "blocked"))) {
+      const why = haveChanged
+        ? `${key}'s Done when has changed meanwhile. Take that into account.`
+        : `${key} lists what "done" means.`;
       refuse(
         [
-          `${key} lists what "done" means. Answer each item in criteria (verdict met, partly or not_met, with a note), then call finish_task again:`,
+          `${why} Answer each item in criteria (verdict met, partly or not_met, with a note), then call finish_task again:`,
           ...numbered(doneWhen),
         ].join("\n"),
       );
@@ -123,7 +129,6 @@ export const finishTask = defineTool({
       );
     }
 
-    const found = await sessionToFinish(task, input.session);
     const stored = storeImages(images, task, found);
     const session = await (async () => {
       await refuseUnheard(task, found);

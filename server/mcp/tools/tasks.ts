@@ -25,6 +25,7 @@ import { readNewTask } from "../new-task.ts";
 import { cleanLabels, readDay } from "../readers.ts";
 import { refuse } from "../refusal.ts";
 import { defineTool } from "../registry.ts";
+import { noteDoneWhen } from "../session-work.ts";
 import { taskText } from "../task-text.ts";
 import { countOf, dayText, joined, placeNames, taskLine, taskLines } from "../texts.ts";
 
@@ -122,7 +123,12 @@ export const getTask = defineTool({
     "A task's full details: description, numbered Done when items and sub-tasks, dates, estimate, labels, the tasks it waits for and that wait for it, latest session and the latest report an agent handed back.",
   kind: "read",
   input: { task: taskKeyField },
-  handler: async ({ task }) => taskText(await taskByKey(task)),
+  async handler({ task: key }) {
+    const task = await taskByKey(key);
+    const caller = sessionCaller();
+    if (caller?.taskId === task.id) noteDoneWhen(caller.sessionId, task);
+    return taskText(task);
+  },
 });
 
 export const createTask = defineTool({

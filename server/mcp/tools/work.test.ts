@@ -4,7 +4,6 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { updateDevice } from "../../device/config.ts";
 import { dataDir } from "../../device/data-dir.ts";
 import { issueSessionToken } from "../../device/tokens.ts";
-import { attentionOf } from "../../domain/attention.ts";
 import type { SessionAsk } from "../../domain/types.ts";
 import { agentsComputer } from "../../sessions/agents-computer.testing.ts";
 import { openAsk, passOnAnswer, withdrawAsks } from "../../sessions/asks.ts";
@@ -133,7 +132,7 @@ test("an agent takes its task up, reports, shows pictures and hands it back, onc
   );
 });
 
-test("whoever takes a task up hears what its user has said about it, once", async () => {
+test("whoever takes a task up hears what its user has said about it", async () => {
   const { agent, key, taskId, sessionId } = await atWork();
   const before = await store.createSession({ taskId, agent: "codex" });
   for (const [at, id] of [before.id, sessionId].entries()) {
@@ -151,7 +150,7 @@ test("whoever takes a task up hears what its user has said about it, once", asyn
     "Asked: Colour 0?\nThe user answered: Green,\nplease",
     "Asked: Colour 1?\nThe user answered: Green,\nplease",
     "Of an earlier hand-back the user wrote: Make it bigger",
-    "What the user said about this task before, oldest first:",
+    "What the user said about this task before, the newest first:",
   ]);
   expect(await agent.call("finish_task", { task: key, summary: "Painted" })).toContain("Recorded");
 });
@@ -312,19 +311,11 @@ test("a question waits for its answer", async () => {
   await hear("prompt");
   expect(await agent.call("ask_user", { task: key, question: "Now?" })).toBe("The user answered:\nYes");
 
-  // The agent goes on meanwhile, and comes back to its question after its user has written to it.
+  // The agent has told of something else before it goes on waiting for an answer.
   const door = await open("Which door?");
   expect(await agent.call("report_progress", { task: key, message: "Drawing" })).toBe(`Noted on ${key}.`);
-  await agent.call("get_task", { task: key });
-  const needs = async () => attentionOf(await store.sessionEvents(sessionId))?.text;
-  expect(await needs()).toBe("Which door?");
-  await store.addSessionEvent(sessionId, "permission", "Bash: saw");
-  await hear("tool");
-  expect(await needs()).toBe("Which door?");
-  await hear("prompt");
-  expect(await needs()).toBeUndefined();
   const askedAgain = agent.call("ask_user", { task: key, ask: door.id });
-  await vi.waitFor(async () => expect(await needs()).toBe("Which door?"));
+  await vi.waitFor(async () => expect((await kinds()).slice(-2)).toEqual(["progress", "question"]));
   await answer(door.id, "Left");
   expect(await askedAgain).toBe("The user answered:\nLeft");
 
@@ -416,6 +407,25 @@ test("an agent that went on without an answer gets it as it hands its task back,
   for (const caller of [owner, again]) {
     expect(await caller.call("finish_task", handBack)).toContain("Recorded your report");
   }
+});
+
+test("an agent that answers other Done when items than the task has by now hears of these, once", async () => {
+  const { owner, agent, key, taskId } = await atWork({ done_when: ["Tests pass", "It opens"] });
+  await agent.call("start_task", { task: key });
+  const handBack = { task: key, summary: "All of it", criteria: [{ item: 1, verdict: "met" }] };
+  const change = async (...items: string[]) => {
+    await owner.call("update_task", { task: key, done_when: items });
+    await owner.call("get_task", { task: key });
+  };
+  const changed = `✗ ${key}'s Done when has changed meanwhile. Take that into account. Answer each item in criteria (verdict met, partly or not_met, with a note), then call finish_task again:\n1.`;
+  await change("Shipping is in the total", "It opens");
+  expect(await agent.call("finish_task", handBack)).toBe(`${changed} Shipping is in the total\n2. It opens`);
+  await change("It opens");
+  expect(await agent.call("finish_task", handBack)).toBe(`${changed} It opens`);
+  await change("It is fast");
+  await agent.call("get_task", { task: key });
+  expect(await agent.call("finish_task", handBack)).toContain("1 of 1 Done when item met");
+  expect(await store.latestReport(taskId)).toMatchObject({ criteria: [{ text: "It is fast" }] });
 });
 
 test("agents that share the user's token give their calls the same numbers, and each breaks off its own", async () => {

@@ -2,17 +2,11 @@ import { z } from "zod";
 import { removeImageFiles } from "../../device/images.ts";
 import { tokenOfSession } from "../../device/tokens.ts";
 import { AGENT_LABEL } from "../../domain/agents.ts";
-import {
-  attentionOf,
-  planText,
-  reportedQuestion,
-  wasEndedByYou,
-  wasHandedBack,
-} from "../../domain/attention.ts";
+import { attentionOf, planText, wasEndedByYou, wasHandedBack } from "../../domain/attention.ts";
 import { endingOf, isOpenTask } from "../../domain/counts.ts";
 import { momentOf } from "../../domain/dates.ts";
 import { isAnswers, isLiveSession } from "../../domain/sessions.ts";
-import { oneLine } from "../../domain/text.ts";
+import { cut, oneLine } from "../../domain/text.ts";
 import type { EventKind, Session, SessionReport, Task } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
 import { isEnding } from "../../process/stop.ts";
@@ -36,6 +30,7 @@ import {
   answerText,
   goneText,
   isOwnAgent,
+  noteDoneWhen,
   noteEnvironment,
   startOutsideSession,
   storeImages,
@@ -86,11 +81,14 @@ export const startTask = defineTool({
       ...(task.status === "progress" ? [] : [["updateTask", task.id, { status: "progress" }] as const]),
     );
     // It reads them here.
-    if (isOwnAgent(session)) await takeAnswers(session);
+    const isOwn = isOwnAgent(session);
+    if (isOwn) await takeAnswers(session);
     const [current, report] = await Promise.all([store.getTask(task.id), store.latestReport(task.id)]);
+    if (isOwn) noteDoneWhen(session.id, current ?? task);
+    const said = await saidBefore(task, report);
     return [
       ...reply(report),
-      ...(await saidBefore(task, report)),
+      ...(said.length > 0 ? [`${SAID}\n\n${cut(said.join("\n\n"), MOST_SAID)}`, ""] : []),
       await taskText(current ?? task),
       ...rules(task, session),
     ].join("\n");
@@ -112,8 +110,10 @@ function reply(report: SessionReport | null): string[] {
   ];
 }
 
-/** More than the longest question with the longest answer. Agents drop what is much longer. */
-const MOST_SAID = 30_000;
+const SAID = "What the user said about this task before, the newest first:";
+
+/** Agents drop some of a much longer answer, which also holds the task. */
+const MOST_SAID = 10_000;
 
 /** What else the user has said to agents at work on the task: in a new conversation nothing of it is known. */
 async function saidBefore({ id }: Task, latest: SessionReport | null): Promise<string[]> {
@@ -131,14 +131,7 @@ async function saidBefore({ id }: Task, latest: SessionReport | null): Promise<s
       at: momentOf(changesAt ?? ""),
       text: `Of an earlier hand-back the user wrote: ${changes}`,
     }));
-  const told: string[] = [];
-  let room = MOST_SAID;
-  for (const { text } of [...answers, ...replies].sort((one, other) => other.at - one.at)) {
-    room -= text.length;
-    if (room >= 0) told.unshift(text);
-  }
-  if (told.length === 0) return [];
-  return [["What the user said about this task before, oldest first:", ...told].join("\n\n"), ""];
+  return [...answers, ...replies].sort((one, other) => other.at - one.at).map(({ text }) => text);
 }
 
 function rules({ key, doneWhen }: Task, { id }: Session): string[] {
@@ -207,7 +200,7 @@ const MOST_UPDATES = 100;
 const UPDATES: readonly string[] = ["plan", "progress", "issue", "question"] satisfies EventKind[];
 
 const SAYS = {
-  question: reportedQuestion,
+  question: (agent: string, message: string) => `${agent} asks you: ${message}`,
   issue: (agent: string, message: string) => `${agent} ran into a problem: ${message}`,
   progress: (agent: string, message: string) => `${agent}: ${message}`,
 };
