@@ -2,7 +2,7 @@ import type { Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
 import { addDaysStr } from "../server/domain/dates.ts";
 import type { TaskInput } from "../server/store/contract.ts";
-import { type App, startApp } from "./app.ts";
+import { type App, beforeLoaded, startApp } from "./app.ts";
 
 /* Dates moved by hand. The month is one ahead, so that nothing in it is today or late. */
 
@@ -167,4 +167,15 @@ test("the arrows stay under the pointer while the user clicks through the months
     await page.mouse.up();
     await page.getByText(`${name} 2027`).waitFor();
   }
+});
+
+test("what is pressed while the page loads opens the menu of its own task", async () => {
+  const busy = addDaysStr(early, 6);
+  for (const title of ["Rent", "Taxes", "Wages"]) await add(title, { plannedDate: busy });
+  await open();
+  await beforeLoaded(page, page.url(), async () => {
+    await chip(busy, "Rent").press("Enter");
+    for (const _ of [1, 2]) await page.keyboard.press("Tab");
+  });
+  await page.getByRole("menu").getByText("Rent").waitFor();
 });

@@ -143,3 +143,14 @@ test("a project stays shown once all of it is done", async () => {
   await page.goBack();
   await settings.waitFor();
 });
+
+test("a project that is made beside the roadmap opens", async () => {
+  const page = await app.open("/roadmap");
+  await page.waitForURL("**/roadmap?p=*");
+  const sidebar = page.getByRole("navigation", { name: "Main" });
+  await sidebar.getByRole("link", { name: "Work", exact: true }).hover();
+  await sidebar.getByRole("button", { name: "New project in Work" }).click();
+  await page.keyboard.type("Shed");
+  await page.keyboard.press("Enter");
+  await page.waitForURL("**/project/*");
+});

@@ -44,10 +44,10 @@ export default async function RootLayout({ children }: { children: ReactNode }) 
         <LanguageProvider language={language}>
           <ThemeSync />
           <SinglePresses />
-          <EarlyPresses />
           <ClockProvider time={now.getTime()} now={toStamp(now)}>
             {children}
           </ClockProvider>
+          <EarlyPresses />
         </LanguageProvider>
       </body>
     </html>

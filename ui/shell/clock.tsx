@@ -1,6 +1,6 @@
 "use client";
 
-import { createContext, type ReactNode, use, useState, useSyncExternalStore } from "react";
+import { createContext, type ReactNode, use, useRef, useState, useSyncExternalStore } from "react";
 import { nowStamp } from "../../server/domain/dates.ts";
 
 type DrawnAt = {
@@ -44,14 +44,19 @@ function watch(tell: () => void) {
   };
 }
 
-/** The time in milliseconds, which goes on every `period`: some multiple of five seconds. */
+/** The time in milliseconds, read anew every `period`: some multiple of five seconds. */
 export function useClock(period = 15_000): number {
   const { time } = use(Drawn);
-  const at = (moment: number) => moment - (moment % period);
+  const read = useRef(0);
+  const turnOf = (moment: number) => Math.floor(moment / period);
   return useSyncExternalStore(
     watch,
-    () => at(Date.now()),
-    () => at(time),
+    () => {
+      const now = Date.now();
+      if (turnOf(now) !== turnOf(read.current)) read.current = now;
+      return read.current;
+    },
+    () => time,
   );
 }
 

@@ -1,16 +1,12 @@
 "use client";
 
-import { useEffect, useLayoutEffect, useRef } from "react";
-import { beforeNextLetter, isShortcut, pressAgain } from "./early-presses.ts";
-import { isWriting } from "./layers.ts";
+import { useEffect } from "react";
+import { readyAfter } from "./early-presses.ts";
 import { takeFromLastPage, useNextPage } from "./next-page.ts";
 
 const KEY = "tavrenly:cursor";
 
-/** An editor appears some time after its page. */
-const LATEST = 5_000;
-
-/** How often it is looked for before its user's keys are the page's: a search or a task's panel doesn't come back. */
+/** How often it is looked for: an editor appears some time after its page, and a search doesn't come back. */
 const LOOKS = { field: 10, editor: 50 };
 
 type Cursor = {
@@ -41,34 +37,19 @@ function cursorNow(): Cursor | null {
   return { page: pageNow(), label, index, selection: Number.isInteger(start) ? [start, end] : null };
 }
 
-/** Whether it is done, or something else has the cursor by now. */
-function putBack({ label, index, selection }: Cursor): boolean {
-  if (document.activeElement !== document.body) return true;
-  const field = fieldsOf(label)[index];
-  if (!field) return false;
-  field.focus();
-  if (selection) (field as HTMLTextAreaElement).setSelectionRange(...selection);
-  else getSelection()?.selectAllChildren(field);
-  if (!selection) getSelection()?.collapseToEnd();
-  return true;
-}
-
-/** Keeps what is typed from the page until the cursor is back, and has it typed then. */
-function holdKeys(): () => void {
-  const held = { early: [] as KeyboardEvent[], now: [] as KeyboardEvent[] };
-  const hold = (event: KeyboardEvent) => {
-    if (isWriting(event.target) || isShortcut(event) || /^F\d/.test(event.key)) return;
-    event.preventDefault();
-    event.stopImmediatePropagation();
-    // What was pressed before the page could hear it comes again after the first keys that it hears.
-    held[event.isTrusted ? "now" : "early"].push(event);
-  };
-  // The page may have come to life for the key that is under way, which is past the window's first listeners.
-  document.addEventListener("keydown", hold);
-  return () => {
-    document.removeEventListener("keydown", hold);
-    pressAgain([...held.early.splice(0), ...held.now.splice(0)]);
-  };
+async function putBack({ page, label, index, selection }: Cursor): Promise<void> {
+  // A dialog that opens by itself has the cursor before the next look, and so the user's next letter.
+  const isTaken = new Promise((resolve) => addEventListener("focusin", resolve, { once: true }));
+  for (let looks = selection ? LOOKS.field : LOOKS.editor; looks > 0; looks--) {
+    await Promise.race([isTaken, new Promise((resolve) => setTimeout(resolve, 20))]);
+    if (document.activeElement !== document.body || page !== pageNow()) return;
+    const field = fieldsOf(label)[index];
+    if (!field) continue;
+    field.focus();
+    if (selection) return (field as HTMLTextAreaElement).setSelectionRange(...selection);
+    getSelection()?.selectAllChildren(field);
+    return getSelection()?.collapseToEnd();
+  }
 }
 
 /**
@@ -77,29 +58,9 @@ function holdKeys(): () => void {
  */
 export function CursorOfLastPage(): null {
   useNextPage(KEY, cursorNow, ofThisWindow);
-  const waiting = useRef<{ last: Cursor; release: () => void }>(null);
-  // Before the page listens to keys.
-  useLayoutEffect(() => {
-    const last = takeFromLastPage<Cursor>(KEY, ofThisWindow);
-    if (last?.page === pageNow()) waiting.current = { last, release: holdKeys() };
-  }, []);
   useEffect(() => {
-    if (!waiting.current) return;
-    const { last, release } = waiting.current;
-    const end = performance.now() + LATEST;
-    let looks = last.selection ? LOOKS.field : LOOKS.editor;
-    const timer = setInterval(() => {
-      if (putBack(last) || performance.now() > end) stop();
-      else if (--looks === 0) release();
-    }, 20);
-    // Behind what was pressed before the page came to life, which waits for the same letter.
-    const stopWaiting = beforeNextLetter(release);
-    const stop = () => {
-      stopWaiting();
-      clearInterval(timer);
-      release();
-    };
-    return stop;
+    const last = takeFromLastPage<Cursor>(KEY, ofThisWindow);
+    if (last) readyAfter(putBack(last));
   }, []);
   return null;
 }

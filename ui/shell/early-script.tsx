@@ -1,16 +1,29 @@
 import { InlineScript } from "./inline-script.tsx";
 
-/** Notes what the user does while the page can't hear it. `EarlyPresses` takes the notes over. */
+/**
+ * Holds what the user presses until the page is ready, and notes what is typed: `EarlyPresses` goes on with both. The
+ * browser answers links, fields and the like by itself. It would also take Ctrl+K for its own search, and type a letter
+ * into the field that has the cursor by then.
+ */
 const script = `{
 const presses = [], texts = new Map();
-const note = (event) => {
-  if (event.type === "input") texts.set(event.target, event.target.value);
-  else presses.push(event);
+const hear = (event) => {
+  const { type, target, key, ctrlKey, metaKey } = event;
+  if (type === "input") return texts.set(target, target.value);
+  const isAnswered = type === "click"
+    ? target.closest("a[href], label, summary, input, textarea, select, [type=submit]")
+    : target.isContentEditable || (key !== "Enter" && target.matches("input, textarea, select"));
+  if (isAnswered) return;
+  event.stopImmediatePropagation();
+  const isClick = key === " " && target.matches("button");
+  if (key === "k" || (key?.length === 1 && !ctrlKey && !metaKey && !isClick)) event.preventDefault();
+  presses.push(event);
 };
 const names = ["click", "keydown", "input"];
-for (const name of names) addEventListener(name, note, true);
-window.tavrenlyEarly = { presses, texts, end() {
-  for (const name of names) removeEventListener(name, note, true);
+for (const name of names) addEventListener(name, hear, true);
+window.tavrenlyEarly = { texts, release() {
+  for (const name of names) removeEventListener(name, hear, true);
+  return presses.splice(0);
 } };
 }`;
 

@@ -1,9 +1,10 @@
 // Not a client module: the page's server draws it.
 
 /** What runs as soon as the browser has read as far, long before the page comes to life. */
-export function InlineScript({ code, nonce }: { code: string; nonce?: string }) {
+export function InlineScript({ id, code, nonce }: { id?: string; code: string; nonce?: string }) {
   return (
     <script
+      id={id}
       nonce={nonce}
       // The browser hides the nonce from the page, which then differs from what the server sent.
       suppressHydrationWarning

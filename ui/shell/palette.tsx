@@ -1,6 +1,5 @@
 "use client";
 
-import { useRouter } from "next/navigation";
 import { type KeyboardEvent, useEffect, useEffectEvent, useId, useMemo, useRef, useState } from "react";
 import type { PaletteTask } from "../../server/app/data/shell.ts";
 import type { Project } from "../../server/domain/types.ts";
@@ -10,6 +9,7 @@ import { Icon, StatusIcon } from "./icons.tsx";
 import { useTranslation } from "./language.tsx";
 import { isAsking, LAYER } from "./layers.ts";
 import { type PaletteItem, paletteItems } from "./palette-items.ts";
+import { useGoTo } from "./refresh.ts";
 import { cx, IconButton } from "./ui.tsx";
 
 type Projects = readonly Pick<Project, "id" | "name">[];
@@ -57,7 +57,7 @@ function useTasks(projects: Projects): PaletteTask[] {
 
 function Palette({ projects, onClose }: { projects: Projects; onClose: () => void }) {
   const t = useTranslation();
-  const router = useRouter();
+  const goTo = useGoTo();
   const tasks = useTasks(projects);
   const [query, setQuery] = useState("");
   const [chosen, setChosen] = useState(0);
@@ -68,7 +68,7 @@ function Palette({ projects, onClose }: { projects: Projects; onClose: () => voi
 
   const choose = ({ href }: PaletteItem) => {
     onClose();
-    if (href) router.push(href);
+    if (href) goTo(href);
     else send("ombrisk:new");
   };
   /** Enter may come before the tasks have. */
@@ -99,7 +99,6 @@ function Palette({ projects, onClose }: { projects: Projects; onClose: () => voi
       width={600}
       className="max-h-[460px] max-md:max-h-[calc(100vh-24px)]"
       onClose={onClose}
-      staysOpen={false}
     >
       <div className="flex h-12 flex-none items-center gap-3 border-line2 border-b px-4">
         <Icon name="search" className="text-mut" />

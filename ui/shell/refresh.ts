@@ -1,14 +1,34 @@
 import { useRouter } from "next/navigation";
 import { useCallback } from "react";
 
-/** Whether the framework's copy of the page belongs to an earlier address. */
-let isAhead = false;
+/** The address of the page that stands, where the framework's copy belongs to an earlier one. */
+let ahead: string | null = null;
 
 /** Changes the address of the page that stands, without asking the server. */
 export function showAddress(address: string | URL): void {
-  isAhead = true;
   history.replaceState(null, "", address);
+  ahead = location.href;
 }
+
+/** The page that was asked for last, and the history's state then: another page has another one. */
+let asked: { address: string; from: unknown } | null = null;
+
+/** Opens a page, also within an action: going to the new address of this one, its refresh would call the window back. */
+export function useGoTo(): (address: string) => void {
+  const router = useRouter();
+  return useCallback(
+    (address) => {
+      ahead = null;
+      asked = { address, from: history.state };
+      router.push(address);
+    },
+    [router],
+  );
+}
+
+/** The path of a page that was asked for and isn't there yet. */
+export const nextPath = (): string | null =>
+  asked && asked.from === history.state ? new URL(asked.address, location.href).pathname : null;
 
 /**
  * Reads the page's data again. After `showAddress` the framework goes to the new address first: it would take the
@@ -17,8 +37,8 @@ export function showAddress(address: string | URL): void {
 export function useRefresh(): () => void {
   const router = useRouter();
   return useCallback(() => {
-    if (isAhead) router.replace(location.href, { scroll: false });
-    isAhead = false;
+    if (ahead === location.href) router.replace(ahead, { scroll: false });
+    ahead = null;
     router.refresh();
   }, [router]);
 }

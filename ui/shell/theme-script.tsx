@@ -13,5 +13,5 @@ document.documentElement.dataset.theme = theme;
 
 /** Stands first in the document, so that nothing is painted in the wrong colours. */
 export function ThemeScript({ nonce }: { nonce?: string }) {
-  return <InlineScript code={script} nonce={nonce} />;
+  return <InlineScript id="tavrenly-theme" code={script} nonce={nonce} />;
 }

@@ -9,6 +9,7 @@ import { useKeyDown, useShellEvent } from "../shell/events.ts";
 import { addOnce, newReceipt } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { isPageCovered, isWriting } from "../shell/layers.ts";
+import { nextPath } from "../shell/refresh.ts";
 import { prepareEditor } from "./markdown-editor.tsx";
 import { quickAddProject } from "./open.ts";
 import { prepareParser } from "./parser.ts";
@@ -26,7 +27,10 @@ export function QuickAdd({ areas, projects }: QuickAddProps) {
   const { draft, change, open, close, next, giveBack } = useDrafts();
   const { desktop } = useExecution();
 
-  const openOnPage = () => open(defaultsOfPage(location.pathname, areas, projects, quickAddProject()));
+  const openOnPage = () => {
+    const next = nextPath();
+    open(defaultsOfPage(next ?? location.pathname, areas, projects, next ? null : quickAddProject()));
+  };
   useShellEvent("ombrisk:new", (defaults) => (defaults ? open(defaults) : openOnPage()));
 
   useKeyDown((event) => {
