@@ -81,6 +81,7 @@ test("a double click opens a dialog and presses nothing in it", async () => {
 
 test("a press beside a dialog closes it and presses nothing under it", async () => {
   await button("New task").click();
+  await page.keyboard.type("Call");
   const { x, y } = (await button("Under").boundingBox())!;
   await page.mouse.dblclick(x + 5, y + 5);
   await page.getByRole("dialog").waitFor({ state: "detached" });
@@ -90,22 +91,6 @@ test("a press beside a dialog closes it and presses nothing under it", async () 
   await page.getByRole("dialog").waitFor({ state: "detached" });
   await button("Start over").click();
   expect(await page.getByRole("status").count()).toBe(0);
-});
-
-test("a press beside a dialog leaves it open once something was typed or chosen in it", async () => {
-  const type = () => page.keyboard.type("Call");
-  const choose = async () => {
-    await button("Project").click();
-    await item("Garden").click();
-  };
-  for (const begin of [type, choose]) {
-    await button("New task").click();
-    await begin();
-    await page.mouse.click(20, 650);
-    await page.touchscreen.tap(20, 650);
-    expect(await page.getByRole("dialog").isVisible()).toBe(true);
-    await button("Create").click();
-  }
 });
 
 test("Tab stays in a dialog and reaches the menus opened from it", async () => {
@@ -251,7 +236,7 @@ test("dates are typed in words or walked through by key, and Escape leaves one s
   await page.keyboard.type("10:00");
   await press("Enter");
   await button("Due date").click();
-  await line.fill("fri 1");
+  await line.fill("tomorrow 1");
   await page.mouse.click(900, 500);
   await button("Due date").click();
   await line.fill("15 march 2030");
@@ -268,23 +253,25 @@ test("dates are typed in words or walked through by key, and Escape leaves one s
 });
 
 test("an unanswered request offers another computer, and older ones stay away once it is dismissed", async () => {
-  const publish = (minutes: number) =>
-    page.evaluate((minutes) => {
+  const start = Date.now();
+  await page.reload();
+  const publish = (expiresAt: number) =>
+    page.evaluate((expiresAt) => {
       const request = (id: string, kind: string, taskId: number) => ({
         ...{ id, kind, taskId, agent: "claude", deviceId: "atlas", deviceName: "Atlas", status: "pending" },
         createdAt: new Date().toISOString(),
-        expiresAt: new Date(Date.now() + minutes * 60_000).toISOString(),
+        expiresAt: new Date(expiresAt).toISOString(),
       });
       const requests = [request("c", "start", 8), request("b", "start", 7), request("a", "resume", 7)];
       const { publishLaunchState } = window as unknown as Record<string, (of: object) => void>;
       publishLaunchState!({ requests });
-    }, minutes);
+    }, expiresAt);
   const chip = page.getByRole("status");
 
-  await publish(10);
+  await publish(start + 600_000);
   expect(await chip.textContent()).toBe("Waiting for Atlas… (offline)");
   expect(await chip.getByRole("button").count()).toBe(0);
-  await publish(-1);
+  await publish(start);
   expect(await chip.textContent()).toBe("Expired: Atlas didn't answerTry another computer");
   const asked = page.evaluate(
     () =>

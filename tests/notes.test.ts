@@ -236,7 +236,6 @@ test("a space is resized with its neighbour, and one that lies over another isn'
   await drag();
   await page.mouse.up();
   await overlap.waitFor();
-  await page.mouse.click(5, 400);
   await page.getByLabel("Width percent").fill("40");
   await page.mouse.click(5, 400);
   await page.locator("[aria-label='Task note layout']:focus").waitFor();

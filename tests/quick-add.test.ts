@@ -67,6 +67,20 @@ test("a line typed after C becomes a task", async () => {
   expect(await page.getByRole("dialog").count()).toBe(0);
 });
 
+test("a task that is begun on the way to a project belongs there", async () => {
+  const { id } = await app.actions.createProjectAction({ name: "Boat", areaId: "work" });
+  const page = await app.open("/today");
+  await page.route(`**/project/${id}*`, () => {});
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("boat");
+  await page.keyboard.press("Enter");
+  await page.keyboard.press("c");
+  await page.keyboard.type("Buy sails");
+  const task = created(page, "createTaskAction");
+  await page.keyboard.press("Enter");
+  expect(await task).toMatchObject({ title: "Buy sails", projectId: id });
+});
+
 test("neither a press beside a task that is being written nor closing its tab throws it away", async () => {
   const page = await app.open("/today");
   const pressBeside = () => page.mouse.click(20, 600);
@@ -165,13 +179,22 @@ test("a task that leaves its page's project stays in the area", async () => {
 test("tomorrow is the day that was meant when it was typed, also after midnight", async () => {
   const page = await app.open("/today");
   await page.clock.install({ time: new Date("2030-03-14T23:58:00") });
-  await open(page, "ombrisk:new", {});
+  await page.getByRole("button", { name: "New task", exact: true }).click();
   await page.keyboard.type("Call Anna tomorrow");
   await page.getByText("due Fri 15 Mar").waitFor();
   await page.clock.setSystemTime(new Date("2030-03-15T00:02:00"));
   await page.getByRole("button", { name: "No priority" }).click();
   await page.getByRole("menuitem", { name: "High" }).click();
   await page.getByText("due Fri 15 Mar, high priority").waitFor();
+  await page.keyboard.type(" about the car");
+  const task = created(page, "createTaskAction");
+  await page.keyboard.press("Enter");
+  expect(await task).toMatchObject({
+    title: "Call Anna about the car",
+    dueDate: "2030-03-15",
+    // Nobody chose a day.
+    plannedDate: "2030-03-15",
+  });
 });
 
 test("an activity keeps its hour when its day changes, outlives a press beside it and its page, and is saved once however often Enter is pressed", async () => {

@@ -72,8 +72,6 @@ export function SpacesEditor({ screen, error, change, onClose }: Props) {
       label={t("Arrange task spaces")}
       width={900}
       onClose={onClose}
-      // The rest is saved as soon as it is left.
-      staysOpen={pending !== null && faults.length > 0}
       className="top-14 max-h-[calc(100vh-72px)]"
     >
       <div className="flex items-center gap-2 px-5 pt-3">

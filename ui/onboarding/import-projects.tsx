@@ -103,7 +103,13 @@ export function ImportProjects({ areas, auto = false, onClose }: ImportProps) {
   // A press that was on its way when it came was meant for the page, too.
   const close = () => performance.now() - shownAt > READ_AFTER && dismiss();
   return (
-    <Dialog label={title} width={720} className="top-[9vh] max-h-[80vh]" onClose={close}>
+    <Dialog
+      label={title}
+      width={720}
+      className="top-[9vh] max-h-[80vh]"
+      onClose={close}
+      staysOpen={Object.keys({ ...choices.projectNames, ...choices.areaNames }).length > 0}
+    >
       <header className="px-5 pt-4 pb-3">
         <h2 className="flex items-center gap-2 font-medium text-fg text-view">
           <AgentIcon agent="claude" className="text-claude" />

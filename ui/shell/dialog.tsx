@@ -24,10 +24,7 @@ type DialogProps = {
   layer?: number;
   width: number;
   className?: string;
-  /**
-   * Whether a press beside it, or closing the tab, would throw away what was written or chosen in it. Who doesn't know
-   * leaves it to the dialog, which goes by what its user has done in it.
-   */
+  /** A press beside it, or closing the tab, would throw away what was written in it. */
   staysOpen?: boolean;
   /** Hears the keys of everything in it. */
   onKeyDown?: KeyboardEventHandler<HTMLElement>;
@@ -45,23 +42,21 @@ export function Dialog({
   layer = LAYER.dialog,
   width,
   className,
-  staysOpen,
+  staysOpen = false,
   onKeyDown,
   children,
 }: DialogProps) {
   const scrim = useRef<HTMLDivElement>(null);
   const panel = useRef<HTMLDivElement>(null);
   const pressedBy = useRef<string>(null);
-  const isUsed = useRef(false);
   useLayer({ panel, modal: true }, (cause, event) => {
     if (cause === "escape") return onClose();
     // A toast over the page is not beside the box.
     if (event.target === scrim.current) pressedBy.current = (event as PointerEvent).pointerType;
   });
-  const isToStay = () => staysOpen ?? isUsed.current;
-  useTabAsks(isToStay);
+  useTabAsks(() => staysOpen);
   /** The first press of a double click may have closed a menu over the box: that is enough. */
-  const isMeant = (event: MouseEvent) => !isToStay() && event.target === scrim.current && event.detail < 2;
+  const isMeant = (event: MouseEvent) => !staysOpen && event.target === scrim.current && event.detail < 2;
   const scrimEvents = {
     ...CONTAINED,
     onMouseDown(event: MouseEvent) {
@@ -91,13 +86,6 @@ export function Dialog({
         tabIndex={-1}
         className={cx("dialog", className)}
         style={{ width }}
-        // These also come from the menus that its controls open.
-        onInput={() => {
-          isUsed.current = true;
-        }}
-        onClickCapture={({ target }) => {
-          isUsed.current ||= (target as Element).closest("button:not([aria-haspopup])") !== null;
-        }}
       >
         {children}
       </div>
@@ -149,14 +137,7 @@ export function ConfirmDialog({
 
   const [before, after] = t("Type {0} to confirm", ["\n"]).split("\n");
   return (
-    <Dialog
-      role="alertdialog"
-      label={title}
-      layer={LAYER.confirm}
-      width={440}
-      staysOpen={false}
-      onClose={onCancel}
-    >
+    <Dialog role="alertdialog" label={title} layer={LAYER.confirm} width={440} onClose={onCancel}>
       <div className="min-h-0 overflow-y-auto px-5 pt-4 pb-5">
         <h2 className="font-medium text-fg text-view">{title}</h2>
         <div className="mt-2">{children}</div>

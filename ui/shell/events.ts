@@ -10,6 +10,8 @@ export type AddDefaults = {
   relatedProjectId?: string;
   status?: TaskStatus;
   plannedDate?: string;
+  /** Planned for the day on which it is created, whatever `plannedDate` says. */
+  plannedToday?: true;
   /** The start of an activity, used when it falls on the planned day. */
   start?: string;
   agent?: Doer;

@@ -77,7 +77,6 @@ function Editor({ areas, opened, isGone, onClose }: EditorProps) {
   }
 
   function save() {
-    // Sent twice, a change of the day would move a weekly activity twice.
     if (pending) return;
     if (isGone) return toast(t("That activity is no longer in the calendar"), "error");
     const end = endToSave(values, occurrence);

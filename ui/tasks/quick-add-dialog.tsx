@@ -1,5 +1,6 @@
 import { useLayoutEffect, useMemo, useRef } from "react";
-import { dateOnly } from "../../server/domain/dates.ts";
+import { dateOnly, toDateStr, todayStr } from "../../server/domain/dates.ts";
+import type { QuickAddResult } from "../../server/domain/parse.ts";
 import { PRIORITY_LABEL, STATUS_LABEL } from "../../server/domain/tasks.ts";
 import type { Area, Priority, Project, TaskStatus } from "../../server/domain/types.ts";
 import { Icon, PriorityIcon, StatusIcon } from "../shell/icons.tsx";
@@ -58,10 +59,17 @@ export function QuickAddDialog(props: QuickAddDialogProps) {
     if (final) goOnWith(line);
   }
 
+  /** Who goes on with last night's line means the day that was read then, as long as the line still names it. */
+  function write(line: string) {
+    const isOld = typedAt && toDateStr(new Date(typedAt)) !== todayStr();
+    const asBefore = isOld && parser && readLine(parser, { line, typedAt, choices }, projects);
+    change({ line, typedAt: asBefore && namesSameDay(read, asBefore) ? typedAt : Date.now() });
+  }
+
   function create() {
     if (!values.title) return toast(t("Give it a title first"), "error");
     props.onCreate(async () =>
-      parser ? values : valuesOf(draft, readLine(await loadParser(), draft, projects), projects),
+      valuesOf(draft, parser ? read : readLine(await loadParser(), draft, projects), projects),
     );
     line.current?.focus();
   }
@@ -117,7 +125,7 @@ export function QuickAddDialog(props: QuickAddDialogProps) {
             ? t("Send invoice to Acme friday 10:00 !high #finance")
             : t("Tennis with Emma thursday 18:00 for 2h every week")
         }
-        onChange={(event) => change({ line: event.target.value, typedAt: Date.now() })}
+        onChange={(event) => write(event.target.value)}
       />
       {mode === "task" ? (
         <>
@@ -182,6 +190,10 @@ const readLine = (parser: Parser, { line, typedAt, choices }: Line, projects: re
     (word) => projectNamed(word, projects) !== undefined,
     takenBack(choices),
   );
+
+/** A "tomorrow" that is typed behind last night's "at 8" counts from now, though both were read as the same day. */
+const namesSameDay = (one: QuickAddResult, other: QuickAddResult) =>
+  one.date !== null && one.timeOnly === other.timeOnly && dateOnly(one.date) === dateOnly(other.date ?? "");
 
 const STATUSES: TaskStatus[] = ["backlog", "todo", "progress"];
 

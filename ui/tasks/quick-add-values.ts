@@ -7,6 +7,7 @@ import {
   timeOf,
   toDateStr,
   toDateTimeStr,
+  todayStr,
 } from "../../server/domain/dates.ts";
 import type { QuickAddResult, QuickAddToken } from "../../server/domain/parse.ts";
 import { PRIORITY_LABEL } from "../../server/domain/tasks.ts";
@@ -48,7 +49,7 @@ export type Choices = {
 export type Draft = {
   mode: "task" | "activity";
   line: string;
-  /** When the line last changed: "tomorrow" stays the day after, also past midnight. */
+  /** The line's days are counted from here: "tomorrow" stays the day after, also past midnight. */
   typedAt?: number;
   description: string;
   /** Null while its field is hidden. */
@@ -133,7 +134,7 @@ export function valuesOf(
   projects: readonly Project[],
 ) {
   const now = new Date(typedAt ?? Date.now());
-  const planned = first(choices.planned, defaults.plannedDate);
+  const planned = first(choices.planned, defaults.plannedToday ? todayStr() : defaults.plannedDate);
   const named = read.projectQuery ? projectNamed(read.projectQuery, projects, defaults) : undefined;
   const projectId = first(choices.projectId, named?.id, defaults.projectId);
   const project = projects.find(({ id }) => id === projectId);

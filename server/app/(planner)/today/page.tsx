@@ -25,7 +25,7 @@ export default async function TodayPage() {
       subtitle={fmtDay(today, t.language)}
       groupedBy={t("Section")}
       data={pack({ groups, schedule, ctx: await taskContext(groups.flatMap((group) => group.tasks)) })}
-      addDefaults={{ plannedDate: today }}
+      addDefaults={{ plannedToday: true }}
       empty={t("Nothing is due or planned for today")}
     />
   );
