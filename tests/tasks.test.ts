@@ -70,6 +70,28 @@ test("words being written stay while their task changes elsewhere, and are saved
   expect(await page.getByLabel("Description").textContent()).toBe("FirstAn agent's and mine too. DoneMore");
 });
 
+test("the cursor stays at its words while others write on in their title", async () => {
+  const { id, link } = await add({ title: "Call" });
+  const page = await app.open(link);
+  await page.getByLabel("Title").press("End");
+  await page.keyboard.type(" her");
+  await app.actions.updateTaskAction(id, { title: "Call for dinner" });
+  await poll(page);
+  await expect.poll(() => page.getByLabel("Title").inputValue()).toBe("Call her for dinner");
+  await page.keyboard.type(" husband");
+  expect(await page.getByLabel("Title").inputValue()).toBe("Call her husband for dinner");
+  await press(page, "Enter");
+  await expect.poll(async () => (await stored(id)).title).toBe("Call her husband for dinner");
+
+  // They may take back what the other has added.
+  await app.actions.updateTaskAction(id, { title: "Call her husband for dinners" });
+  await poll(page);
+  await expect.poll(() => page.getByLabel("Title").inputValue()).toBe("Call her husband for dinners");
+  await page.getByLabel("Title").press("End");
+  await press(page, "Backspace", "Enter");
+  await expect.poll(async () => (await stored(id)).title).toBe("Call her husband for dinner");
+});
+
 test("words that couldn't be saved are still there when their task is opened again, also on a new page", async () => {
   const { link } = await add({ title: "Call the bank" });
   const page = await app.open(link);
@@ -127,6 +149,24 @@ test("words stay whose saving fails only once their user has written on", async 
   await page.locator(".toast").waitFor();
   await page.getByLabel("Title").click();
   await expect.poll(async () => (await stored(id)).description).toBe("About May and June");
+
+  // It arrives, but its answer doesn't.
+  await page.evaluate(() => {
+    const { fetch } = window;
+    window.fetch = async (address, options) => {
+      const answer = await fetch(address, options);
+      if (!String(address).startsWith("/api/actions/")) return answer;
+      window.fetch = fetch;
+      throw new TypeError();
+    };
+  });
+  await write(" 2003");
+  await page.getByLabel("Title").click();
+  await expect.poll(async () => (await stored(id)).description).toBe("About May and June 2003");
+  await press(page, "Tab", "Control+End", "Backspace");
+  await page.keyboard.type("4, at noon");
+  await page.getByLabel("Title").click();
+  await expect.poll(async () => (await stored(id)).description).toBe("About May and June 2004, at noon");
 });
 
 test("refused words aren't lost when their page goes before it has followed the plan", async () => {
@@ -285,6 +325,12 @@ test("what an agent changed before a window saw it joins what is saved there", a
   await expect
     .poll(shown)
     .toEqual(["Night TrainFound: 3 hotels", ["agent", "home", "mine"], ["Booked", "Packed", "Paid"]]);
+
+  const { id: projectId } = await app.actions.createProjectAction({ name: "House", areaId: "health" });
+  await app.actions.updateTaskAction(id, { areaId: "health", projectId });
+  await field(page, "Area").click();
+  await page.getByRole("menuitem", { name: "Health" }).click();
+  await expect.poll(() => field(page, "Project").textContent()).toBe("House");
 });
 
 test("words that couldn't be sent are saved once the server answers, and no tab closes over them unasked", async () => {
@@ -324,33 +370,34 @@ async function update(page: Page) {
   });
   await page.addInitScript(() => {
     for (const [key, left] of Object.entries(sessionStorage)) {
-      sessionStorage.setItem(key, left.replace(/"build":"[^"]*"/, '"build":"earlier"'));
+      sessionStorage.setItem(key, left.replace(/"build":"[^"]*"/g, '"build":"earlier"'));
     }
   });
 }
 
-test("what was being written when the planner was updated waits in its tab and joins what others wrote since", async () => {
+test("what was being written when the planner was updated is saved once, and joins what others wrote meanwhile", async () => {
   const { id } = await add({ title: "Write the offer", description: "Price" });
   const page = await app.open("/inbox");
-  const open = () => row(page, "Write the offer").locator(".title").click();
   await update(page);
-  await open();
+  await row(page, "Write the offer").locator(".title").click();
   await page.getByLabel("Description").click();
   await press(page, "Control+End");
   await page.keyboard.type(" and date");
+  await app.actions.updateTaskAction(id, { description: "Price: 300\nFor Anna" });
   // The next page has it: this one goes unasked.
   const stay = (question: Dialog) => question.dismiss();
   page.on("dialog", stay);
   const loaded = page.waitForEvent("load");
-  await page.getByLabel("Title").click();
+  await page.getByLabel("Add sub-task").click();
+  await page.keyboard.type("Annex");
   await loaded;
   await answersInput(page);
   page.off("dialog", stay);
-  await app.actions.updateTaskAction(id, { description: "Price: 300\nFor Anna" });
+  await expect
+    .poll(() => stored(id))
+    .toMatchObject({ description: "Price and date: 300\nFor Anna", subtasks: [{ title: "Annex" }] });
   await page.getByRole("heading", { name: "Inbox" }).click();
-  expect(await asksToClose(page)).toBe(true);
-  await open();
-  await expect.poll(async () => (await stored(id)).description).toBe("Price and date: 300\nFor Anna");
+  await expect.poll(() => asksToClose(page)).toBe(false);
 });
 
 test("a Done when item that was changed offline and elsewhere is there in both words", async () => {
@@ -424,7 +471,7 @@ test("a long description is saved though its tab closes while it is written", as
   await expect.poll(async () => (await stored(id)).description).toContain("Once ");
 });
 
-test("a new sub-task or Done when item is added once its field is left, unless by Escape, and the press elsewhere counts", async () => {
+test("a new sub-task or Done when item is added on Enter or as its field goes, unless after Escape", async () => {
   const { id, link } = await add({ title: "Pack" });
   const page = await app.open(link);
   const type = async (label: string, text: string) => {
@@ -433,18 +480,24 @@ test("a new sub-task or Done when item is added once its field is left, unless b
   };
   await type("Add label", "later");
   await press(page, "Escape");
-  await page.getByLabel("Add label").focus();
-  await press(page, "Tab");
-  await type("Add sub-task", "Socks");
   await type("Add a Done when item", "It closes");
+  await type("Add sub-task", "Wool ");
+  // Its user looks something up.
   await field(page, "Priority").click();
   await page.getByRole("menuitem", { name: "Urgent" }).click();
-  await expect
-    .poll(() => stored(id))
-    .toMatchObject({ subtasks: [{ title: "Socks" }], doneWhen: ["It closes"], labels: [], priority: 1 });
+  await type("Add sub-task", "socks");
+  await press(page, "Enter");
 
   await page.getByRole("link", { name: "Today", exact: true }).click();
   await page.getByRole("heading", { name: "Today" }).waitFor();
+  await expect
+    .poll(() => stored(id))
+    .toMatchObject({
+      subtasks: [{ title: "Wool socks" }],
+      doneWhen: ["It closes"],
+      labels: [],
+      priority: 1,
+    });
   await page.goBack();
   await type("Add sub-task", "Shirts");
   await page.goForward();
@@ -469,7 +522,7 @@ test("a new sub-task or Done when item is added once its field is left, unless b
   expect(await asksToClose(page)).toBe(false);
   await expect
     .poll(async () => (await stored(id)).subtasks.map(({ title }) => title))
-    .toEqual(["Socks", "Shirts", "Maps", "Keys", "Shoes"]);
+    .toEqual(["Wool socks", "Shirts", "Maps", "Keys", "Shoes"]);
 });
 
 test("what is typed and pressed while a page still loads counts, once", async () => {
@@ -477,10 +530,12 @@ test("what is typed and pressed while a page still loads counts, once", async ()
   const page = await app.open("/today");
   await beforeLoaded(page, link, async () => {
     for (const area of ["Work", "Health", "Work"]) await page.getByLabel(`Collapse ${area}`).click();
+    await page.getByLabel("Collapse Personal").press("Space");
     await page.getByLabel("Title").press("End");
     await page.keyboard.type(" up");
     await page.getByLabel("Add a Done when item").click();
     await page.keyboard.type("It closes");
+    await press(page, "Enter");
     await page.getByLabel("Add sub-task").click();
     await page.keyboard.type("Socks");
     await press(page, "Enter");
@@ -488,7 +543,7 @@ test("what is typed and pressed while a page still loads counts, once", async ()
     await page.keyboard.type("Call Eva");
   });
   await expect.poll(() => page.getByLabel("Task title").inputValue()).toBe("Call Eva");
-  await page.getByLabel("Expand Work").waitFor();
+  for (const area of ["Work", "Personal"]) await page.getByLabel(`Expand ${area}`).waitFor();
   await expect
     .poll(() => stored(id))
     .toMatchObject({ title: "Pack up", doneWhen: ["It closes"], subtasks: [{ title: "Socks" }] });

@@ -1,4 +1,5 @@
 import type { plannerActions } from "../server/app/actions/index.ts";
+import type { ActionResult } from "../server/domain/types.ts";
 
 type Actions = typeof plannerActions;
 type Caller = {
@@ -16,10 +17,11 @@ export const actions = new Proxy({} as Caller, {
     (_, name: keyof Actions) =>
     (...given: unknown[]) => {
       // By the time that it is its turn, the page may show another one.
-      const [of, by] = [plan, receipt];
-      // What was typed into a field is kept for the next page by its words.
-      if (isGone && !by) noteLastCall({ name, given, of });
-      const send = () => call(name, given, of, by);
+      const [of, by] = [plan, sent];
+      const made = { name, given, of, build: BUILD };
+      if (by) by.call = made;
+      else if (isGone) noteLastCall(made);
+      const send = () => call(name, given, of, by?.receipt);
       const turn = TURNS[name];
       if (turn === "at once") return send();
       return turn === "after all" ? afterAll(send) : inTurn(turn ?? recordOf(name, given[0]), send);
@@ -55,7 +57,7 @@ const TURNS: Partial<Record<keyof Actions, "at once" | "after all" | "order of p
 const recordOf = (name: string, id: unknown) =>
   typeof id === "number" || typeof id === "string" ? String(id) : name;
 
-type LastCall = { name: keyof Actions; given: unknown[]; of: string };
+export type Call = { name: keyof Actions; given: unknown[]; of: string; build: string };
 
 const LAST_CALLS = "tavrenly:last-calls";
 
@@ -70,10 +72,10 @@ let isGone = false;
 globalThis.addEventListener?.("pagehide", () => (isGone = true), true);
 globalThis.addEventListener?.("pageshow", () => (isGone = false), true);
 
-function noteLastCall(call: LastCall): void {
+function noteLastCall(call: Call): void {
   try {
     const { calls = [] } = JSON.parse(sessionStorage.getItem(LAST_CALLS) ?? "{}");
-    const left = { build: BUILD, at: Date.now(), calls: [...calls, call] };
+    const left = { at: Date.now(), calls: [...calls, call] };
     sessionStorage.setItem(LAST_CALLS, JSON.stringify(left));
   } catch {
     // The browser has no room for it. Mostly it arrives.
@@ -85,17 +87,17 @@ function noteLastCall(call: LastCall): void {
  * nobody is left to hear that: it is to be sent again from here.
  */
 export function refusedLastCalls(): (() => Promise<unknown>)[] {
-  const { build, at, calls = [] } = JSON.parse(sessionStorage.getItem(LAST_CALLS) ?? "{}");
+  const { at, calls = [] } = JSON.parse(sessionStorage.getItem(LAST_CALLS) ?? "{}");
   sessionStorage.removeItem(LAST_CALLS);
-  if (build === BUILD || Date.now() - at > SOON) return [];
-  return (calls as LastCall[])
-    .filter(({ of }) => of === plan)
-    .map(
-      ({ name, given, of }) =>
-        () =>
-          call(name, given, of),
-    );
+  if (Date.now() - at > SOON) return [];
+  return (calls as Call[]).filter(wasRefused).map((call) => () => callAgain(call));
 }
+
+/** Whether the page before made the call, and the planner has been updated since. */
+export const wasRefused = ({ of, build }: Call) => of === plan && build !== BUILD;
+
+export const callAgain = ({ name, given }: Call) =>
+  (actions[name] as (...given: unknown[]) => Promise<ActionResult>)(...given);
 
 /** The last call about each record, until it is answered. */
 const unanswered = new Map<string, Promise<unknown>>();
@@ -150,18 +152,21 @@ export function showPlan(shown = ""): void {
   plan = shown;
 }
 
-let receipt: string | undefined;
+type Sent = {
+  /** The cookie that the browser gets once the call is done, also when the page is gone by then. */
+  receipt: string;
+  call?: Call;
+};
 
-/**
- * Names the cookie that the browser gets once the call made in `send` is done, also when the page is gone by then. A call
- * whose cookie it has isn't done again.
- */
-export function withReceipt<Answer>(name: string, send: () => Answer): Answer {
-  receipt = name;
+let sent: Sent | undefined;
+
+/** Notes the call made in `send`, for the next page to make it again. One whose cookie the browser has isn't done again. */
+export function withReceipt<Answer>(by: Sent, send: () => Answer): Answer {
+  sent = by;
   try {
     return send();
   } finally {
-    receipt = undefined;
+    sent = undefined;
   }
 }
 

@@ -14,6 +14,16 @@ export function orderByIds<Id, Row extends { id: Id }>(rows: readonly Row[], ids
   return [...named, ...left.values()];
 }
 
+/** By one place, down or up. */
+export type Move = { id: number; step: -1 | 1 };
+
+/** The ids with one of them moved; null where it has no neighbour on that side. */
+export function movedBy(ids: readonly number[], { id, step }: Move): number[] | null {
+  const index = ids.indexOf(id);
+  const neighbour = ids[index + step];
+  return index < 0 || !neighbour ? null : ids.with(index, neighbour).with(index + step, id);
+}
+
 /**
  * The rows that aren't in their place yet, each with its new one, counted from 1. Where some share a place, it is all of
  * them: two orders set at once could otherwise each move others, and mix.

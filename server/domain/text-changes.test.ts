@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { editsBetween, withChanges, withLineChanges, withListChanges } from "./text-changes.ts";
 
 test("what changed elsewhere joins the text being written, except in the same words", () => {
-  const cases: [typed: string, from: string, stored: string, text: string][] = [
+  const cases: [typed: string, from: string, stored: string, text: string, sent?: string][] = [
     [
       "Call Anna first\nSteps",
       "Call\nSteps",
@@ -15,12 +15,13 @@ test("what changed elsewhere joins the text being written, except in the same wo
     ["Old", "Old", "Other", "Other"],
     ["Old\nMine", "Old", "Old\nMine", "Old\nMine"],
     ["Old\nMine", "Old", "Old\nMine\nFound: 3", "Old\nMine\nFound: 3"],
-    ["Old\nMine\nMore", "Old", "Old\nMine", "Old\nMine\nMore"],
-    ["Mine, and more", "", "Mine", "Mine, and more"],
-    ["First\nMine", "", "Mine", "First\nMine"],
+    ["Old\nMine\nMore", "Old", "Old\nMine", "Old\nMine\nMore", "Old\nMine"],
+    ["Mine, and more", "", "Mine", "Mine, and more", "Mine"],
+    ["First\nMine", "", "Mine", "First\nMine", "Mine"],
+    ["From 2013 and loud", "", "From 2003\nFound: 3", "From 2013 and loud\nFound: 3", "From 2003"],
     ["Old\n", "Old", "Old\n", "Old\n"],
     ["Mine", "Old", "Mine, found: 3", "Mine, found: 3"],
-    ["Call Anna", "Call", "Call Ann", "Call Anna"],
+    ["Call Anna", "Call", "Call Ann", "Call Anna", "Call Ann"],
     ["Old, mine", "Old", "First\nOld\nLast", "First\nOld, mine\nLast"],
     ["", "Old\nLines", "Old\nLines\nMore", "More"],
     ["A!\nb\nC!\nd", "a\nb\nc\nd", "a\nb, done\nc\nd, done", "A!\nb, done\nC!\nd, done"],
@@ -36,10 +37,18 @@ test("what changed elsewhere joins the text being written, except in the same wo
     ["Old\nCall Anna first", "Old\nCall Anna", "Please Call Anna", "Please Call Anna first"],
     ["Pay the big bill", "Pay the bill", "It was paid in May", "Pay the big bill\nIt was paid in May"],
     ["Write to her\nMore", "Call Anna\nMore", "Call 555 Anna\nMore", "Write to her\n555\nMore"],
+    ["Paint\nDon't buy", "Paint\nbuy", "Paint\n- white\nbuy", "Paint\n- white\nDon't buy"],
   ];
   const long = (word: string) => Array(100).fill(`${word} `.repeat(10)).join("\n");
   cases.push([`Mine\n${long("old")}`, `My\n${long("old")}`, `Your\n${long("new")}`, `Mine\n${long("new")}`]);
-  for (const [typed, from, stored, text] of cases) expect(withChanges(typed, from, stored)).toBe(text);
+  for (const [typed, from, stored, text, sent] of cases) {
+    expect(withChanges(typed, from, stored, sent)).toBe(text);
+  }
+});
+
+test("joining a book that differs throughout holds nobody up for long", { timeout: 30_000 }, () => {
+  const book = (word: string) => `${`same ${word} `.repeat(5)}\n`.repeat(10_000);
+  expect(withChanges(book("mine"), book("old"), book("their"))).toBe(book("mine"));
 });
 
 test("a title stays a single line, and is the typed one where another has taken its place", () => {

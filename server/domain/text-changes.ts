@@ -14,8 +14,9 @@ function changeBetween<Text extends string | string[]>(old: Text, next: Text) {
 
 type Change = ReturnType<typeof changeBetween<string[]>>;
 
-/** Finding more takes too long. */
+/** Finding more takes too long, and so does comparing more words. */
 const MOST_CHANGED = 1_000;
+const MOST_WORDS = 3_000;
 
 /** What became of each line or word that differs, in their order. Null where too many do. */
 function changesBetween(old: string[], next: string[]): Change[] | null {
@@ -47,20 +48,21 @@ const textOf = (words: string[]) =>
 
 /**
  * The typed text with what changed elsewhere since it began: nothing that either side has added is lost. Words that both
- * have replaced stay as typed.
+ * have replaced stay as typed. What was `sent` of it last may be stored by now, though no answer came back.
  */
-export function withChanges(typed: string, from: string, stored: string): string {
-  const before = linesOf(from);
-  const theirs = wordChanges(before, linesOf(stored));
-  const own = wordChanges(before, linesOf(typed)).filter(
-    (change) => !theirs.some((other) => isPartOf(change, other)),
-  );
+export function withChanges(typed: string, from: string, stored: string, sent = typed): string {
+  let before = linesOf(from);
+  let theirs = wordChanges(before, linesOf(stored));
+  const sinceSent = wordChanges(linesOf(sent), linesOf(stored));
+  if (isLess(sinceSent, theirs)) [before, theirs] = [linesOf(sent), sinceSent];
+  const own = wordChanges(before, linesOf(typed));
   const old = wordsOf(before);
-  const others = theirs.flatMap((other) => besides(own, other, old));
   const words: string[][] = [];
   let at = 0;
-  // Words that come before another are added before that is replaced.
-  const inOrder = [...own, ...others].sort((one, other) => one.from - other.from || one.to - other.to);
+  // Words that come before another are added before that is replaced, and lines before what is added to the next one.
+  const inOrder = [...own, ...besides(own, theirs, old)].sort(
+    (one, other) => one.from - other.from || one.to - other.to || endsLine(other) - endsLine(one),
+  );
   for (const { from, to, insert } of inOrder) {
     words.push(old.slice(at, from), insert);
     at = to;
@@ -69,61 +71,58 @@ export function withChanges(typed: string, from: string, stored: string): string
 }
 
 /** The same for a text that is a single line, such as a title: of two that have little in common, the typed one stays. */
-export const withLineChanges = (typed: string, from: string, stored: string): string =>
-  typed && withChanges(typed, from, stored).split("\n", 1)[0]!;
+export const withLineChanges = (typed: string, from: string, stored: string, sent?: string): string =>
+  typed && withChanges(typed, from, stored, sent).split("\n", 1)[0]!;
 
-const withoutEnd = (words: string[]) =>
-  words.length > 1 && words.at(-1) === "\n" ? words.slice(0, -1) : words;
+const endsLine = ({ insert }: Change) => Number(insert.at(-1) === "\n");
 
-/** Whether a change that the user made has arrived, though no answer came back. An agent may have added to it since. */
-function isPartOf({ from, to, insert }: Change, other: Change): boolean {
-  const words = withoutEnd(insert);
-  const isThere = words.length > 0 && words.every((word, place) => word === other.insert[place]);
-  return isThere && from === other.from && to <= other.to;
+/** Whether they take nothing away, and add fewer words than the others, in no more places. */
+function isLess(changes: Change[], others: Change[]): boolean {
+  const added = (all: Change[]) => all.reduce((count, { insert }) => count + insert.length, 0);
+  const isAllThere = changes.every(({ from, to }) => from === to);
+  return isAllThere && changes.length <= others.length && added(changes) < added(others);
 }
 
-/**
- * Whether what is stored is this change of the user's as it was before they wrote on: it may have been sent in the middle
- * of a word.
- */
-function goesOnWith({ from, to, insert }: Change, other: Change): boolean {
-  const words = withoutEnd(other.insert);
-  const last = words.length - 1;
-  let found = 0;
-  for (const word of insert) {
-    if (word === words[found] || (found === last && word.startsWith(words[found]!))) found++;
-  }
-  return found > 0 && found > last && from === other.from && to >= other.to;
+/** What is left of another's changes beside those that the user made. */
+function besides(own: Change[], theirs: Change[], words: string[]): Change[] {
+  let next = 0;
+  return theirs.flatMap((other) => {
+    const { from, to, insert } = other;
+    while (next < own.length && own[next]!.to <= from) next++;
+    let end = next;
+    while (end < own.length && own[end]!.from < to) end++;
+    const met = own.slice(next, end);
+    if (met.length === 0) return [other];
+    const isReplaced = met.some((change) => change.from <= from && to <= change.to);
+    if (insert.length === 0 || (isReplaced && insert.length <= to - from)) return [];
+    // The user is writing in what the other has written anew: both stay, one behind the other.
+    const behind = Math.max(to, met.at(-1)!.to);
+    const isLine = words[behind - 1] === "\n" && insert.at(-1) !== "\n";
+    return [{ from: behind, to: behind, insert: isLine ? [...insert, "\n"] : insert }];
+  });
 }
 
-/** What is left of another's change beside those that the user made. */
-function besides(own: Change[], other: Change, words: string[]): Change[] {
-  if (own.some((change) => goesOnWith(change, other))) return [];
-  const { from, to, insert } = other;
-  const met = own.filter((change) => change.from < to && from < change.to);
-  if (met.length === 0) return [other];
-  const isReplaced = met.some((change) => change.from <= from && to <= change.to);
-  if (insert.length === 0 || (isReplaced && insert.length <= to - from)) return [];
-  // The user is writing in what the other has written anew: both stay, one behind the other.
-  const behind = Math.max(to, met.at(-1)!.to);
-  const isLine = words[behind - 1] === "\n" && insert.at(-1) !== "\n";
-  return [{ from: behind, to: behind, insert: isLine ? [...insert, "\n"] : insert }];
+/** What became of a text's words. Only those of lines that differ are compared, and in a book only from both ends. */
+function wordChanges(old: string[], next: string[]): Change[] {
+  const changes = changesBetween(old, next) ?? [changeBetween(old, next)];
+  const gone = wordsOf(changes.flatMap(({ from, to }) => old.slice(from, to)));
+  return gone.length > MOST_WORDS
+    ? inWords(old, changes.flatMap(lineByLine), stretchWithin)
+    : inWords(old, changes, changesWithin);
 }
 
-/** What became of a text's words. Only those of lines that differ are compared, which is quick in a book, too. */
-const wordChanges = (old: string[], next: string[]) =>
-  inWords(old, changesBetween(old, next) ?? [changeBetween(old, next)]);
-
-function inWords(lines: string[], changes: Change[]): Change[] {
+function inWords(lines: string[], changes: Change[], compare: typeof changesWithin): Change[] {
   let [line, word] = [0, 0];
   return changes.flatMap(({ from, to, insert }) => {
     const gone = lines.slice(from, to);
     const start = word + wordsOf(lines.slice(line, from)).length;
     [line, word] = [to, start + wordsOf(gone).length];
-    const within = changesWithin(gone, insert);
+    const within = compare(gone, insert);
     return within.map((change) => ({ ...change, from: start + change.from, to: start + change.to }));
   });
 }
+
+const stretchWithin = (gone: string[], come: string[]) => [changeBetween(wordsOf(gone), wordsOf(come))];
 
 /** In what was written anew a few words are the same by chance: there each line has become another one, as a whole. */
 function changesWithin(gone: string[], come: string[]): Change[] {
@@ -132,7 +131,7 @@ function changesWithin(gone: string[], come: string[]): Change[] {
   const left = changes?.reduce((count, { from, to }) => count - (to - from), old.length) ?? 0;
   if (changes && left > old.length / 2) return changes;
   const pairs = lineByLine({ from: 0, to: gone.length, insert: come });
-  return pairs.length > 1 ? inWords(gone, pairs) : [{ from: 0, to: old.length, insert: next }];
+  return pairs.length > 1 ? inWords(gone, pairs, changesWithin) : [{ from: 0, to: old.length, insert: next }];
 }
 
 /** The first line becomes the first of the new ones, and so on. What either has more of goes with the last. */

@@ -10,7 +10,8 @@ import type { Preference } from "../domain/types.ts";
 import { store, together } from "../store/facade.ts";
 import { untilCurrent } from "../store/outdated.ts";
 
-type Words = Pick<Preference, "topic" | "text">;
+/** With what their writer sent last, without an answer. */
+type Words = Pick<Preference, "topic" | "text"> & { sent?: string };
 
 /** Several changes at once. They come from agents and pages, so nothing is sure of them. */
 export type PreferenceEdit = {
@@ -119,7 +120,7 @@ function withRemoved({ add = [], change = [], remove = [] }: PreferenceEdit, sav
 
 /** With the words that somebody else has put into it meanwhile. */
 const joined = (text: unknown, from: Words | undefined, saved: string) =>
-  typeof from?.text === "string" ? withLineChanges(text as string, from.text, saved) : text;
+  typeof from?.text === "string" ? withLineChanges(text as string, from.text, saved, from.sent) : text;
 
 function checkForm({ add, change, remove }: Required<PreferenceEdit>, saved: readonly Preference[]): void {
   const ids = [...change.map(({ id }) => id), ...remove];

@@ -1,7 +1,7 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
 import { withChanges, withLineChanges } from "../../server/domain/text-changes.ts";
 import type { ActionResult } from "../../server/domain/types.ts";
-import { hadNoAnswer, withReceipt } from "../actions.ts";
+import { callAgain, hadNoAnswer, wasRefused, withReceipt } from "../actions.ts";
 import { orElse, type useAction, useOptimisticValue } from "./action.ts";
 import { useVanish } from "./events.ts";
 import {
@@ -23,6 +23,7 @@ import {
 /* The fields whose text is kept until the server has it: each kind sends it at another moment. */
 
 type Run = ReturnType<typeof useAction>["run"];
+type Sent = Typed & { receipt: string };
 
 /**
  * Waits until the server has taken what a field sent. Where it refuses, or doesn't answer, `failed` gives the text back.
@@ -30,7 +31,7 @@ type Run = ReturnType<typeof useAction>["run"];
  */
 async function untilTaken(
   name: string,
-  sent: Typed & { receipt: string },
+  sent: Sent,
   answer: Promise<ActionResult>,
   failed: () => void,
   again: (() => void) | null,
@@ -42,9 +43,36 @@ async function untilTaken(
   return result;
 }
 
+/** Sends a text, and once more when there is no answer, unless its user writes on. */
+function deliver(
+  name: string,
+  sent: Sent,
+  run: Run,
+  call: () => Promise<ActionResult>,
+  isSetting = false,
+): void {
+  const again = () => {
+    if (typedInto(name) === sent) deliver(name, sent, run, call);
+  };
+  run(() => {
+    const answer = withReceipt(isSetting ? { receipt: sent.receipt } : sent, call);
+    return untilTaken(name, sent, answer, () => giveBack(name, sent), isSetting ? null : again);
+  });
+}
+
+/** What the server refused since the planner was updated is sent again: its field may not be there any more. */
+export function sendRefusedTexts(run: Run): void {
+  for (const name of namesOf("")) {
+    const sent = typedInto(name) as Sent;
+    const { call } = sent;
+    if (call && wasRefused(call) && !hasArrived(sent)) deliver(name, sent, run, () => callAgain(call));
+  }
+}
+
 /**
  * A stored text that is edited in place: it is saved when the user leaves it. `save` is also given the text that
- * the user began with, and answers nothing when there is nothing to save: then the stored text shows again.
+ * the user began with and what was sent last, and answers nothing when there is nothing to save: then the stored text
+ * shows again.
  *
  * What couldn't be saved of a task is sent again by itself. A setting isn't: it would take effect long after its user
  * has given it up. It stays in its field, for the user to leave that once more, and goes with the page.
@@ -53,7 +81,7 @@ export function useDraft(
   field: string,
   stored: string,
   run: Run,
-  save: (text: string, from: string) => Promise<ActionResult> | undefined,
+  save: (text: string, from: string, sent?: string) => Promise<ActionResult> | undefined,
   kind: "line" | "text" | "setting" = "line",
 ) {
   const isSetting = kind === "setting";
@@ -65,18 +93,19 @@ export function useDraft(
 
   function send(text: string, receipt = newReceipt()) {
     // What was refused can be shown until the page has followed the plan.
-    if (text === (typedInto(name)?.from ?? shown)) {
+    const { from, sent: before } = typedInto(name) ?? {};
+    if (text === (from ?? shown) && before === undefined) {
       forget(receipt);
       return keep(name, null);
     }
     run(async () => {
-      const saving = withReceipt(receipt, () => save(text, typedInto(name)?.from ?? stored));
+      const sent: Sent = { text, replaces: stored, receipt };
+      const saving = withReceipt(isSetting ? { receipt } : sent, () => save(text, from ?? stored, before));
       if (!saving) return keep(name, null);
-      const sent = { text, replaces: stored, receipt };
       keep(name, sent);
       show(text);
       const failed = () => {
-        if (!isSetting) giveBack(name, { text, from: stored });
+        if (!isSetting) giveBack(name, { ...sent, from: stored, sent: text, replaces: undefined });
         else if (typedInto(name) === sent) keep(name, { text, hasFailed: true });
       };
       return untilTaken(name, sent, saving, failed, isSetting ? null : leave);
@@ -85,14 +114,14 @@ export function useDraft(
 
   function leave() {
     const typed = typedInto(name);
-    if (typed && typed.replaces === undefined) send(typed.text);
+    if (typed && typed.replaces === undefined) send(typed.text, typed.receipt);
   }
 
   // An agent may add what it found to the description that the user is writing.
   useLayoutEffect(() => {
     const typed = typedInto(name);
     if (typed?.from === undefined || typed.from === stored) return;
-    keep(name, { text: join(typed.text, typed.from, stored), from: stored });
+    keep(name, { text: join(typed.text, typed.from, stored, typed.sent), from: stored });
   }, [name, stored, join]);
 
   useLayoutEffect(() => {
@@ -115,8 +144,10 @@ export function useDraft(
 
   return {
     text: typed ?? shown,
-    write: (text: string | null) =>
-      keep(name, text === null ? null : { text, from: typedInto(name)?.from ?? shown }),
+    write(text: string | null) {
+      const { from = shown, sent } = typedInto(name) ?? {};
+      keep(name, text === null ? null : { text, from, sent });
+    },
     leave,
   };
 }
@@ -141,16 +172,8 @@ export function useAddition(
     if (!typed?.text.trim() || (withPage && typed.receipt)) return;
     const { text, receipt = newReceipt() } = typed;
     const sent = { text, receipt };
+    deliver(name, sent, run, () => add(text), isSetting);
     keep(name, withPage ? sent : null);
-    const failed = () => giveBack(name, sent);
-    // Unless the user writes on.
-    const again = () => {
-      if (typedInto(name) === sent) send(false);
-    };
-    run(() => {
-      const adding = withReceipt(receipt, () => add(text));
-      return untilTaken(name, sent, adding, failed, isSetting ? null : again);
-    });
   }
   return {
     text,

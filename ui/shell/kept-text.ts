@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent, useSyncExternalStore } from "react";
 import type { ActionResult } from "../../server/domain/types.ts";
-import { withReceipt } from "../actions.ts";
+import { type Call, withReceipt } from "../actions.ts";
 import { desktop } from "./bridge.ts";
 import { navigation } from "./history.ts";
 
@@ -10,10 +10,14 @@ export type Typed = {
   text: string;
   /** The stored text that it began with. */
   from?: string;
+  /** What was sent of it last, and may have arrived though no answer came back. */
+  sent?: string;
   /** On its way to the server, in place of this stored text. */
   replaces?: string;
   /** The cookie that the browser has once the server took it. */
   receipt?: string;
+  /** How it was sent. */
+  call?: Call;
   /** A setting that couldn't be saved. */
   hasFailed?: true;
 };
@@ -106,7 +110,7 @@ export function giveBack(name: string, typed: Typed) {
   if (now.text === typed.text) {
     untaken.add(typed);
     keep(name, typed);
-  } else if (now.from === typed.text) keep(name, { ...now, from: typed.from });
+  } else if (now.from === typed.text) keep(name, { ...now, from: typed.from, sent: typed.text });
 }
 
 export const typedInto = (name: string): Typed | undefined => unsaved.get(name);
@@ -223,7 +227,7 @@ export function takeTexts(fields: string): string[] {
 
 /** A page that is left hears no answer. What it gives back to the next one, `add` only adds if it hasn't arrived. */
 export async function addOnce(receipt: string, add: () => Promise<ActionResult>): Promise<ActionResult> {
-  const answer = await withReceipt(receipt, add);
+  const answer = await withReceipt({ receipt }, add);
   forget(receipt);
   return answer;
 }

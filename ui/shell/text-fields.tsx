@@ -1,7 +1,8 @@
-import { type KeyboardEvent, useRef } from "react";
+import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
+import { editsBetween } from "../../server/domain/text-changes.ts";
 import { useVanish } from "./events.ts";
 import { Icon } from "./icons.tsx";
-import { afterPress, once } from "./presses.ts";
+import { once } from "./presses.ts";
 import { cx, IconButton } from "./ui.tsx";
 
 type TextProps = {
@@ -25,12 +26,22 @@ type GrowingProps = TextProps & {
 /** One line of words that wraps where it must. */
 export function GrowingText({ label, text, write, leave, enter, className, ...rest }: GrowingProps) {
   const end = useRef<HTMLSpanElement>(null);
+  const field = useRef<HTMLTextAreaElement>(null);
+  const [first] = useState(text);
+  // React would put the cursor behind a text that has changed elsewhere: it stays at its words.
+  useLayoutEffect(() => {
+    const edits = editsBetween(field.current!.value, text).reverse();
+    for (const { from, to, insert } of edits) field.current!.setRangeText(insert, from, to, "preserve");
+    // Only so does React learn of it: it would ignore typing that leads back to the text that it saw last.
+    if (edits.length > 0) field.current!.value = text;
+  }, [text]);
   return (
     <div className={cx("growing-text", className)} data-text={text}>
       <textarea
+        ref={field}
         aria-label={label}
         rows={1}
-        value={text}
+        defaultValue={first}
         onChange={(event) => write(event.target.value.replace(/(?<!\s)\s*[\r\n]\s*/g, " "))}
         onBlur={leave}
         onKeyDown={(event) => {
@@ -47,7 +58,7 @@ export function GrowingText({ label, text, write, leave, enter, className, ...re
   );
 }
 
-/** Adds what was typed on Enter, or once its user goes on elsewhere. After Escape it waits in the field. */
+/** Adds what was typed on Enter, or when the field goes. After Escape it waits for the next one. */
 export function AddField({
   label,
   placeholder,
@@ -57,11 +68,10 @@ export function AddField({
   addWithPage,
   className,
 }: TextProps & { placeholder: string; add: () => void; addWithPage: () => void }) {
-  // What was found there is added once its user has been in the field, what waits is not.
-  const typed = useRef<"before" | "now" | "to wait">("before");
+  const isTyped = useRef(false);
   // Going back takes the field away, and so does closing the tab.
   useVanish((isPageGone) => {
-    if (typed.current !== "now") return;
+    if (!isTyped.current) return;
     if (isPageGone) addWithPage();
     else add();
   });
@@ -73,17 +83,11 @@ export function AddField({
       className={className}
       value={text}
       onChange={(event) => {
-        typed.current = "now";
+        isTyped.current = true;
         write(event.target.value);
       }}
-      onBlur={({ target }) => {
-        // With another window in front, the field still has the page's focus.
-        if (typed.current === "to wait" || document.activeElement === target) return;
-        typed.current = "before";
-        afterPress(add);
-      }}
       onKeyDown={(event) => {
-        if (event.key === "Escape") typed.current = "to wait";
+        if (event.key === "Escape") isTyped.current = false;
         if (!isEnter(event)) return;
         event.preventDefault();
         add();

@@ -33,7 +33,6 @@ import {
   ESTIMATE_CHOICES,
   finishChoices,
   finishOf,
-  inArea,
   inProject,
   startOf,
   textsOf,
@@ -122,7 +121,7 @@ export function GeneralFields(parts: PartProps) {
           <Choice
             icon={area ? <AreaMark area={area} /> : <Icon name="inbox" size={14} />}
             items={areaItems(areas, { icon: "inbox", label: t("Inbox, no area") })}
-            onChoose={(id) => save(inArea(id || null, project))}
+            onChoose={(id) => save({ areaId: id || null })}
           >
             {area?.name ?? t("Inbox")}
           </Choice>

@@ -113,6 +113,12 @@ test("what a window saves that hasn't seen another's change leaves that in place
     title: "Please call Anna about the offer",
     needs: ["Notion", "Gmail"],
   });
+  const site = await project("Site");
+  await store.updateTask(id, { areaId: "work", projectId: site });
+  await actions.updateTaskAction(id, { areaId: "work" });
+  expect(await store.getTask(id)).toMatchObject({ projectId: site });
+  await actions.updateTaskAction(id, { areaId: "health" });
+  expect(await store.getTask(id)).toMatchObject({ areaId: "health", projectId: null });
 
   const from = { topic: "Planning", text: "Calls after noon" };
   await actions.savePreferencesAction({ add: [from] });
@@ -190,6 +196,12 @@ test("moving one occurrence of a weekly activity moves the series", async () => 
   // Or only how long it takes.
   await actions.updateEventAction(id, edit.start, { ...began, end: "2026-03-20T17:00" }, began);
   expect(await store.getEvent(id)).toMatchObject({ ...now, end: "2026-03-06T19:00" });
+  // Or its day, on devices that all show the one before.
+  for (const day of ["2026-03-17", "2026-03-18", "2026-03-18"]) {
+    const times = { start: `${day}T15:00`, end: `${day}T16:30` };
+    await actions.updateEventAction(id, edit.start, { ...began, ...times }, began);
+  }
+  expect(await store.getEvent(id)).toMatchObject({ ...now, start: "2026-03-04T17:00" });
 
   const refused: [Partial<typeof edit>, string][] = [
     [{ title: " " }, "Give the activity a title"],
@@ -264,12 +276,17 @@ test("a task's place is the one it was sent in, whatever has gone from the list 
   await actions.reorderTasksAction(order);
   const meanwhile = [two, one, three].map(({ id }) => id);
   const last = [one, three, two].map(({ id }) => id);
-  await Promise.all([meanwhile, last].map(actions.reorderTasksAction));
+  const reorder = (ids: number[]) => actions.reorderTasksAction(ids);
+  await Promise.all([meanwhile, last].map(reorder));
   expect(await places()).toEqual({ [one.id]: 1, [three.id]: 2, [two.id]: 3 });
   // One that came in from another project may share its place.
   await store.updateTask(two.id, { sortOrder: 1 });
-  await Promise.all([meanwhile, last].map(actions.reorderTasksAction));
+  await Promise.all([meanwhile, last].map(reorder));
   expect(await places()).toEqual({ [one.id]: 1, [three.id]: 2, [two.id]: 3 });
+  // The page on which the second one is moved up doesn't show this order yet.
+  await actions.reorderTasksAction([three, two, one].map(({ id }) => id));
+  await actions.reorderTasksAction(meanwhile, { id: two.id, step: -1 });
+  expect(await places()).toEqual({ [two.id]: 1, [three.id]: 2, [one.id]: 3 });
   expect(await actions.reorderTasksAction(["1"] as never)).toMatchObject({ error: "Invalid task order" });
 });
 

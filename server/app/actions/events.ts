@@ -65,7 +65,8 @@ async function editEvent(
 
   const wasWeekly = event.recurrence === "weekly";
   const weekly = edit.weekly === began?.weekly ? wasWeekly : edit.weekly === true;
-  const daysLater = wasWeekly ? dayDiff(event.start, occurrence) : 0;
+  // In whole weeks: another device may have moved it to another day of the week since.
+  const daysLater = wasWeekly ? 7 * Math.max(0, Math.round(dayDiff(event.start, occurrence) / 7)) : 0;
   const times = began ? joinedTimes(edit, began, moved(event, daysLater)) : edit;
   const areaId = edit.areaId ?? null;
   const isMoved =

@@ -1,7 +1,7 @@
 import { folderProblem } from "../../device/folders.ts";
 import { fmtDay } from "../../domain/date-words.ts";
 import { addDaysStr, dateOnly, dayDiff, isDay, isTime } from "../../domain/dates.ts";
-import { newPlaces } from "../../domain/order.ts";
+import { type Move, movedBy, newPlaces } from "../../domain/order.ts";
 import { withChanges, withLineChanges, withListChanges } from "../../domain/text-changes.ts";
 import type { ActionResult, Task } from "../../domain/types.ts";
 import { edgeWouldLoop } from "../../plan/loops.ts";
@@ -42,7 +42,10 @@ export async function createTaskAction(input: TaskInput): Promise<ActionResult> 
 
 type Began = Partial<
   Pick<Task, "createdAt" | "title" | "dueDate" | "description" | "labels" | "doneWhen" | "needs">
->;
+> & {
+  /** The text that they sent last, without an answer. */
+  sent?: string;
+};
 
 /**
  * A due date that was moved by some days moves the one that is stored by now by as many. Its time stays, unless the
@@ -64,10 +67,12 @@ function joined(patch: TaskPatch, began: Began, now: Task): TaskPatch {
       typeof began.dueDate === "string" &&
       now.dueDate && { dueDate: movedDue(dueDate, began.dueDate, now.dueDate) }),
     ...(typeof title === "string" &&
-      typeof began.title === "string" && { title: withLineChanges(title, began.title, now.title) }),
+      typeof began.title === "string" && {
+        title: withLineChanges(title, began.title, now.title, began.sent),
+      }),
     ...(typeof description === "string" &&
       typeof began.description === "string" && {
-        description: withChanges(description, began.description, now.description),
+        description: withChanges(description, began.description, now.description, began.sent),
       }),
     ...(labels && { labels: list(labels, began.labels, now.labels) }),
     ...(doneWhen && { doneWhen: list(doneWhen, began.doneWhen, now.doneWhen) }),
@@ -86,10 +91,13 @@ export async function updateTaskAction(
 ): Promise<ActionResult> {
   let before!: Task;
   let patch = given;
+  const projects = given.areaId === undefined ? [] : await store.listProjects();
   const change = (now: Task): TaskPatch => {
     if (began?.createdAt && began.createdAt !== now.createdAt) throw new Error("Task not found");
     before = now;
-    patch = began ? joined(given, began, now) : given;
+    // The page may not show yet which project it is in by now.
+    const leaves = projects.some(({ id, areaId }) => id === now.projectId && areaId !== given.areaId);
+    patch = { ...(leaves && { projectId: null }), ...(began ? joined(given, began, now) : given) };
     const problem = patchProblem(patch);
     if (problem) throw new Error(problem);
     return patch;
@@ -155,13 +163,17 @@ export async function deleteEdgeAction(edgeId: number): Promise<ActionResult> {
   return refreshAndAnswer();
 }
 
-/** Gives the tasks their places in a project's order: the first id gets the first. */
-export async function reorderTasksAction(taskIds: number[]): Promise<ActionResult> {
+/**
+ * Gives the tasks their places in a project's order: the first id gets the first. Where the user moved only one, the
+ * others keep the order that they have by now, which the user's page may not show yet.
+ */
+export async function reorderTasksAction(taskIds: number[], move?: Move): Promise<ActionResult> {
   if (!Array.isArray(taskIds) || !taskIds.every(Number.isInteger)) return refuse("Invalid task order");
   return untilCurrent(async () => {
     const tasks = await store.listTasks({ ids: taskIds });
     const places = new Map(tasks.map(({ id, sortOrder }) => [id, sortOrder]));
-    const moved = newPlaces(taskIds, (id) => places.get(id)).filter(({ row }) => places.has(row));
+    const order = move ? (movedBy([...places.keys()], move) ?? []) : taskIds;
+    const moved = newPlaces(order, (id) => places.get(id)).filter(({ row }) => places.has(row));
     const writes = moved.map(({ row, place }) => {
       const seen = { sortOrder: places.get(row)! };
       return ["updateTask", row, { sortOrder: place }, seen] as const;

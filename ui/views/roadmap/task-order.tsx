@@ -1,7 +1,7 @@
 import Link from "next/link";
 import { memo, type ReactNode } from "react";
 import type { RoadmapItem } from "../../../server/app/data/roadmap.ts";
-import { orderByIds } from "../../../server/domain/order.ts";
+import { type Move, movedBy, orderByIds } from "../../../server/domain/order.ts";
 import type { TaskState } from "../../../server/domain/task-states.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { Project, Task } from "../../../server/domain/types.ts";
@@ -83,23 +83,17 @@ const inOrder = (items: RoadmapItem[], ids: number[]) =>
     ids,
   ).map(({ item }) => item);
 
-/** By one place, down or up. */
-type Move = { id: number; step: -1 | 1 };
-
 function useTaskOrder(stored: RoadmapItem[]) {
   const { run } = useAction();
   const [items, show] = useOptimisticList(stored, inOrder);
 
-  function move({ id, step }: Move) {
-    const ids = items.map(({ task }) => task.id);
-    const index = ids.indexOf(id);
-    const neighbour = ids[index + step];
-    if (index < 0 || !neighbour) return;
-    ids[index] = neighbour;
-    ids[index + step] = id;
+  function move(move: Move) {
+    const shown = items.map(({ task }) => task.id);
+    const ids = movedBy(shown, move);
+    if (!ids) return;
     run(() => {
       show(ids);
-      return actions.reorderTasksAction(ids);
+      return actions.reorderTasksAction(ids, move);
     });
   }
   return [items, move] as const;
