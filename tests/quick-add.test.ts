@@ -69,16 +69,22 @@ test("a line typed after C becomes a task", async () => {
 
 test("a task that is begun on the way to a project belongs there", async () => {
   const { id } = await app.actions.createProjectAction({ name: "Boat", areaId: "work" });
-  const page = await app.open("/today");
-  await page.route(`**/project/${id}*`, () => {});
-  await page.keyboard.press("Control+k");
-  await page.keyboard.type("boat");
-  await page.keyboard.press("Enter");
-  await page.keyboard.press("c");
-  await page.keyboard.type("Buy sails");
-  const task = created(page, "createTaskAction");
-  await page.keyboard.press("Enter");
-  expect(await task).toMatchObject({ title: "Buy sails", projectId: id });
+  const search = async (page: Page) => {
+    await page.keyboard.press("Control+k");
+    await page.keyboard.type("boat");
+    await page.keyboard.press("Enter");
+  };
+  const follow = (page: Page) => page.getByRole("link", { name: "Boat" }).click();
+  for (const goThere of [search, follow]) {
+    const page = await app.open("/today");
+    await page.route(`**/project/${id}*`, () => {});
+    await goThere(page);
+    await page.keyboard.press("c");
+    await page.keyboard.type("Buy sails");
+    const task = created(page, "createTaskAction");
+    await page.keyboard.press("Enter");
+    expect(await task).toMatchObject({ title: "Buy sails", projectId: id });
+  }
 });
 
 test("neither a press beside a task that is being written nor closing its tab throws it away", async () => {
@@ -211,10 +217,10 @@ test("an activity keeps its hour when its day changes, outlives a press beside i
   await page.getByRole("button", { name: "Thu 14 Mar, 07:00" }).click();
   await page.getByRole("button", { name: "Friday 15 March 2030" }).click();
   await page.keyboard.press("Escape");
-  await page.mouse.click(20, 600);
   await page.getByText("Every Friday, 07:00–08:15 · Changes apply to every week").waitFor();
   await page.getByLabel("Activity title").focus();
   await page.keyboard.type(" with Anna");
+  await page.mouse.click(20, 600);
   // As an update of the planner does.
   await page.reload();
   await page.getByText("Every Friday, 07:00–08:15").waitFor();

@@ -1,5 +1,6 @@
 "use client";
 
+import { useRouter } from "next/navigation";
 import { type KeyboardEvent, useEffect, useEffectEvent, useId, useMemo, useRef, useState } from "react";
 import type { PaletteTask } from "../../server/app/data/shell.ts";
 import type { Project } from "../../server/domain/types.ts";
@@ -9,7 +10,6 @@ import { Icon, StatusIcon } from "./icons.tsx";
 import { useTranslation } from "./language.tsx";
 import { isAsking, LAYER } from "./layers.ts";
 import { type PaletteItem, paletteItems } from "./palette-items.ts";
-import { useGoTo } from "./refresh.ts";
 import { cx, IconButton } from "./ui.tsx";
 
 type Projects = readonly Pick<Project, "id" | "name">[];
@@ -57,7 +57,7 @@ function useTasks(projects: Projects): PaletteTask[] {
 
 function Palette({ projects, onClose }: { projects: Projects; onClose: () => void }) {
   const t = useTranslation();
-  const goTo = useGoTo();
+  const router = useRouter();
   const tasks = useTasks(projects);
   const [query, setQuery] = useState("");
   const [chosen, setChosen] = useState(0);
@@ -68,7 +68,7 @@ function Palette({ projects, onClose }: { projects: Projects; onClose: () => voi
 
   const choose = ({ href }: PaletteItem) => {
     onClose();
-    if (href) goTo(href);
+    if (href) router.push(href);
     else send("ombrisk:new");
   };
   /** Enter may come before the tasks have. */

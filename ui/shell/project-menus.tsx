@@ -1,5 +1,6 @@
 "use client";
 
+import { useRouter } from "next/navigation";
 import { type ReactNode, useState } from "react";
 import type { UsageCounts } from "../../server/domain/counts.ts";
 import { projectColor } from "../../server/domain/palette.ts";
@@ -21,7 +22,6 @@ import { ConfirmDialog } from "./dialog.tsx";
 import { AreaMark, Icon } from "./icons.tsx";
 import { useTranslation } from "./language.tsx";
 import { Popover, PopoverItem, PopoverLabel, PopoverLink, PopoverSeparator } from "./popover.tsx";
-import { useGoTo } from "./refresh.ts";
 import { Dot } from "./ui.tsx";
 
 /** What becomes of a project's tasks once it is deleted. */
@@ -269,7 +269,7 @@ type MergeDialogProps = {
 
 function MergeDialog({ from, into, usage, onClose, onMerged }: MergeDialogProps) {
   const t = useTranslation();
-  const goTo = useGoTo();
+  const router = useRouter();
   const { run } = useAction();
   const one = from.length === 1 ? from[0]! : null;
   const tasks = sum(from.map(({ id }) => usage.projects.get(id)?.tasks));
@@ -277,7 +277,7 @@ function MergeDialog({ from, into, usage, onClose, onMerged }: MergeDialogProps)
     run(async () => {
       const ids = from.map(({ id }) => id);
       const answer = await actions.mergeProjectsAction(ids, into.id);
-      if (answer.ok) goTo(`/project/${into.id}`);
+      if (answer.ok) router.push(`/project/${into.id}`);
       return answer;
     });
     onMerged?.();

@@ -10,25 +10,18 @@ export function showAddress(address: string | URL): void {
   ahead = location.href;
 }
 
-/** The page that was asked for last, and the history's state then: another page has another one. */
-let asked: { address: string; from: unknown } | null = null;
+/** The paths of the page that was asked for last, and of the one that stood then. */
+let asked = { to: "", from: "" };
 
-/** Opens a page, also within an action: going to the new address of this one, its refresh would call the window back. */
-export function useGoTo(): (address: string) => void {
-  const router = useRouter();
-  return useCallback(
-    (address) => {
-      ahead = null;
-      asked = { address, from: history.state };
-      router.push(address);
-    },
-    [router],
-  );
+/** The framework tells of every page that is asked for, whether by a link, a menu or the search. */
+export function onPageAsked(address: string): void {
+  // Going to the new address of this page, a refresh would call the window back.
+  ahead = null;
+  asked = { to: new URL(address, location.href).pathname, from: location.pathname };
 }
 
-/** The path of a page that was asked for and isn't there yet. */
-export const nextPath = (): string | null =>
-  asked && asked.from === history.state ? new URL(asked.address, location.href).pathname : null;
+/** The path of the page that the user means: one that was asked for counts before it is there. */
+export const pathMeant = () => (asked.from === location.pathname ? asked.to : location.pathname);
 
 /**
  * Reads the page's data again. After `showAddress` the framework goes to the new address first: it would take the

@@ -1,3 +1,4 @@
+import { useRouter } from "next/navigation";
 import { type ReactNode, useCallback, useState } from "react";
 import type { Area, Project } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
@@ -5,7 +6,6 @@ import { useAction } from "./action.ts";
 import { AreaMenu, type MenuProps, type WorkspaceField } from "./area-menus.tsx";
 import type { PopoverAnchor } from "./layers.ts";
 import { ProjectMenu } from "./project-menus.tsx";
-import { useGoTo } from "./refresh.ts";
 import type { Kind } from "./sidebar-order.ts";
 
 export type Row = { kind: Kind; id: string };
@@ -20,7 +20,7 @@ export const isRow = (row: Row, other: Row | null) => row.kind === other?.kind &
  * made, and areas fold.
  */
 export function useAreaRows() {
-  const goTo = useGoTo();
+  const router = useRouter();
   const { run } = useAction();
   const [menu, setMenu] = useState<OpenMenu | null>(null);
   const [renamed, setRenamed] = useState<Row | null>(null);
@@ -71,7 +71,7 @@ export function useAreaRows() {
       setCreating(null);
       run(async () => {
         const answer = await actions.createProjectAction({ name, areaId });
-        if (opens && answer.ok && answer.id) goTo(`/project/${answer.id}`);
+        if (opens && answer.ok && answer.id) router.push(`/project/${answer.id}`);
         return answer;
       });
     },

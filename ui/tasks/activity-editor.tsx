@@ -134,7 +134,7 @@ function Editor({ areas, opened, isGone, onClose }: EditorProps) {
       finish={{ label: t("Save"), disabled: pending || !changed || !title }}
       onFinish={save}
       onClose={onClose}
-      staysOpen={changed}
+      staysOpen={values.title !== occurrence.title}
     >
       <input
         ref={titleField}

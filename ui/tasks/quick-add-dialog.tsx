@@ -15,7 +15,7 @@ import { AgentChoices } from "./quick-add-agent.tsx";
 import {
   type Choices,
   type Draft,
-  isBegun,
+  hasWords,
   projectNamed,
   summaryOf,
   takenBack,
@@ -113,7 +113,7 @@ export function QuickAddDialog(props: QuickAddDialogProps) {
       finish={{ label: mode === "task" ? t("Create task") : t("Add to calendar"), disabled: props.creating }}
       onFinish={create}
       onClose={onClose}
-      staysOpen={isBegun(draft)}
+      staysOpen={hasWords(draft)}
     >
       <TitleLine
         field={line}

@@ -69,8 +69,10 @@ export const newDraft = (defaults: AddDefaults): Draft => ({
   defaults,
 });
 
-export const isBegun = ({ line, description, doneWhen, choices }: Draft) =>
-  Boolean(line.trim() || description.trim() || doneWhen?.trim() || Object.keys(choices).length > 0);
+export const hasWords = ({ line, description, doneWhen }: Draft) =>
+  Boolean(line.trim() || description.trim() || doneWhen?.trim());
+
+export const isBegun = (draft: Draft) => hasWords(draft) || Object.keys(draft.choices).length > 0;
 
 /** What a page gives to a task added on it: its project or area, else the project that its view shows. */
 export function defaultsOfPage(

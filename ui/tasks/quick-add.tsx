@@ -9,7 +9,7 @@ import { useKeyDown, useShellEvent } from "../shell/events.ts";
 import { addOnce, newReceipt } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { isPageCovered, isWriting } from "../shell/layers.ts";
-import { nextPath } from "../shell/refresh.ts";
+import { pathMeant } from "../shell/refresh.ts";
 import { prepareEditor } from "./markdown-editor.tsx";
 import { quickAddProject } from "./open.ts";
 import { prepareParser } from "./parser.ts";
@@ -28,8 +28,9 @@ export function QuickAdd({ areas, projects }: QuickAddProps) {
   const { desktop } = useExecution();
 
   const openOnPage = () => {
-    const next = nextPath();
-    open(defaultsOfPage(next ?? location.pathname, areas, projects, next ? null : quickAddProject()));
+    const path = pathMeant();
+    const shown = path === location.pathname ? quickAddProject() : null;
+    open(defaultsOfPage(path, areas, projects, shown));
   };
   useShellEvent("ombrisk:new", (defaults) => (defaults ? open(defaults) : openOnPage()));
 

@@ -1,3 +1,4 @@
+import { useRouter } from "next/navigation";
 import { useState } from "react";
 import type { AttachableTask, OutsideSessionGroup } from "../../../server/app/data/sessions.ts";
 import { HARNESS_LABEL, harnessAgent } from "../../../server/domain/agents.ts";
@@ -10,7 +11,6 @@ import { AgentIcon, Icon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import type { PopoverAnchor } from "../../shell/layers.ts";
 import { Popover, PopoverItem, PopoverLabel, usePopover } from "../../shell/popover.tsx";
-import { useGoTo } from "../../shell/refresh.ts";
 import { cx, IconButton } from "../../shell/ui.tsx";
 import { attachChoices } from "./attaching.ts";
 import { StatusDot } from "./status-dot.tsx";
@@ -88,7 +88,7 @@ type AttachProps = Omit<RowProps, "now"> & { anchor: PopoverAnchor; onClose: () 
 /** Gives the session a task, from which on it is one of the planner's own. */
 function AttachPopover({ session, computer, attachable, anchor, onClose }: AttachProps) {
   const t = useTranslation();
-  const goTo = useGoTo();
+  const router = useRouter();
   const { run, pending } = useAction();
   const [typed, setTyped] = useState("");
   const query = typed.trim().toLowerCase();
@@ -102,7 +102,7 @@ function AttachPopover({ session, computer, attachable, anchor, onClose }: Attac
       const answer = await actions.attachSessionAction({ computer, harness, ref, taskId, title, projectId });
       if (answer.ok) {
         onClose();
-        if (answer.sessionId) goTo(`/sessions?s=${answer.sessionId}`);
+        if (answer.sessionId) router.push(`/sessions?s=${answer.sessionId}`);
       }
       return answer;
     });
