@@ -31,7 +31,7 @@ export function EarlyPresses(): null {
   }, []);
   useEffect(() => {
     const cursor = document.activeElement;
-    ready.then(() => pressAgain(window.tavrenlyEarly?.release() ?? [], cursor));
+    ready.finally(() => pressAgain(window.tavrenlyEarly?.release() ?? [], cursor));
   }, []);
   return null;
 }
@@ -50,11 +50,11 @@ async function pressAgain(presses: readonly Event[], cursor: Element | null): Pr
   for (const event of presses) {
     // A key that was pressed before its user saw the question is no answer.
     if (isAsking()) return;
-    const target = event.target as Element;
+    const target = event.target as HTMLElement;
     if (event instanceof KeyboardEvent) {
       // What was opened from there has the cursor by now: the rest is for that.
       const isLed = document.activeElement !== cursor && (target === document.body || target === last);
-      pressKey(event, isLed ? document.activeElement! : target);
+      pressKey(event, isLed ? (document.activeElement as HTMLElement) : target);
       last = target;
     } else {
       last = pressedAt(target);
@@ -66,9 +66,17 @@ async function pressAgain(presses: readonly Event[], cursor: Element | null): Pr
   }
 }
 
-function pressKey(event: KeyboardEvent, target: Element): void {
+function pressKey(event: KeyboardEvent, target: HTMLElement): void {
+  const cursor = document.activeElement as HTMLElement;
+  // Whoever ended one line there may write in another field by now.
+  if (target.matches("input")) target.focus();
   const isTaken = !target.dispatchEvent(new KeyboardEvent("keydown", event));
   // Ctrl+V types no letter, but Ctrl+Alt does.
   const isShortcut = event.metaKey || (event.ctrlKey && !event.altKey);
-  if (!isTaken && !isShortcut && event.key.length === 1) document.execCommand("insertText", false, event.key);
+  if (document.activeElement !== target) return;
+  if (!isTaken && !isShortcut) {
+    if (event.key === "Backspace") document.execCommand("delete");
+    if (event.key.length === 1) document.execCommand("insertText", false, event.key);
+  }
+  cursor.focus();
 }

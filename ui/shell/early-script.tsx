@@ -2,21 +2,22 @@ import { InlineScript } from "./inline-script.tsx";
 
 /**
  * Holds what the user presses until the page is ready, and notes what is typed: `EarlyPresses` goes on with both. The
- * browser answers links, fields and the like by itself. It would also take Ctrl+K for its own search, and type a letter
- * into the field that has the cursor by then.
+ * browser answers links, fields and the like by itself. It would also take Ctrl+K for its own search, type a letter
+ * into the field that has the cursor by then, and join what follows an Enter to what that has ended.
  */
 const script = `{
 const presses = [], texts = new Map();
+const isEnded = (field) => field.matches("input") && presses.at(-1)?.target === field;
 const hear = (event) => {
   const { type, target, key, ctrlKey, metaKey } = event;
   if (type === "input") return texts.set(target, target.value);
   const isAnswered = type === "click"
     ? target.closest("a[href], label, summary, input, textarea, select, [type=submit]")
-    : target.isContentEditable || (key !== "Enter" && target.matches("input, textarea, select"));
+    : target.isContentEditable || (key !== "Enter" && target.matches("input, textarea, select") && !isEnded(target));
   if (isAnswered) return;
   event.stopImmediatePropagation();
   const isClick = key === " " && target.matches("button");
-  if (key === "k" || (key?.length === 1 && !ctrlKey && !metaKey && !isClick)) event.preventDefault();
+  if (key === "k" || key === "Backspace" || (key?.length === 1 && !ctrlKey && !metaKey && !isClick)) event.preventDefault();
   presses.push(event);
 };
 const names = ["click", "keydown", "input"];
