@@ -537,8 +537,10 @@ test("what is typed and pressed while a page still loads counts, once", async ()
     await page.keyboard.type("It closes");
     await press(page, "Enter");
     await page.getByLabel("Add sub-task").click();
-    await page.keyboard.type("Socks");
-    await press(page, "Enter");
+    for (const thing of ["Socks", "Maps"]) {
+      await page.keyboard.type(thing);
+      await press(page, "Enter");
+    }
     await page.getByRole("button", { name: "New task (C)" }).first().dblclick();
     await page.keyboard.type("Call Eva");
   });
@@ -546,7 +548,11 @@ test("what is typed and pressed while a page still loads counts, once", async ()
   for (const area of ["Work", "Personal"]) await page.getByLabel(`Expand ${area}`).waitFor();
   await expect
     .poll(() => stored(id))
-    .toMatchObject({ title: "Pack up", doneWhen: ["It closes"], subtasks: [{ title: "Socks" }] });
+    .toMatchObject({
+      title: "Pack up",
+      doneWhen: ["It closes"],
+      subtasks: [{ title: "Socks" }, { title: "Maps" }],
+    });
 });
 
 test("a double click takes one sub-task away, not the next one too", async () => {

@@ -52,9 +52,10 @@ async function pressAgain(presses: readonly Event[], cursor: Element | null): Pr
     if (isAsking()) return;
     const target = event.target as HTMLElement;
     if (event instanceof KeyboardEvent) {
-      // What was opened from there has the cursor by now: the rest is for that.
-      const isLed = document.activeElement !== cursor && (target === document.body || target === last);
-      pressKey(event, isLed ? (document.activeElement as HTMLElement) : target);
+      // What was opened from there has the cursor by now: the rest is for that. A field keeps its own.
+      const isLed = target === document.body || (target === last && !target.matches("input"));
+      const taker = isLed && document.activeElement !== cursor ? document.activeElement : target;
+      pressKey(event, taker as HTMLElement);
       last = target;
     } else {
       last = pressedAt(target);
@@ -67,16 +68,15 @@ async function pressAgain(presses: readonly Event[], cursor: Element | null): Pr
 }
 
 function pressKey(event: KeyboardEvent, target: HTMLElement): void {
-  const cursor = document.activeElement as HTMLElement;
-  // Whoever ended one line there may write in another field by now.
-  if (target.matches("input")) target.focus();
+  const { key, ctrlKey, altKey, metaKey } = event;
   const isTaken = !target.dispatchEvent(new KeyboardEvent("keydown", event));
   // Ctrl+V types no letter, but Ctrl+Alt does.
-  const isShortcut = event.metaKey || (event.ctrlKey && !event.altKey);
-  if (document.activeElement !== target) return;
-  if (!isTaken && !isShortcut) {
-    if (event.key === "Backspace") document.execCommand("delete");
-    if (event.key.length === 1) document.execCommand("insertText", false, event.key);
-  }
+  const isText = key === "Backspace" || (key.length === 1 && !metaKey && (!ctrlKey || altKey));
+  if (isTaken || !isText || !target.isConnected || !target.matches(":read-write")) return;
+  // Whoever has ended a line there may write in another field by now.
+  const cursor = document.activeElement as HTMLElement;
+  target.focus();
+  if (key === "Backspace") document.execCommand("delete");
+  else document.execCommand("insertText", false, key);
   cursor.focus();
 }
