@@ -9,15 +9,17 @@ const script = `{
 const presses = [], texts = new Map();
 const isEnded = (field) => field.matches("input") && presses.at(-1)?.target === field;
 const hear = (event) => {
-  const { type, target, key, ctrlKey, metaKey } = event;
+  const { type, target, key, ctrlKey, altKey, metaKey } = event;
   if (type === "input") return texts.set(target, target.value);
   const isAnswered = type === "click"
     ? target.closest("a[href], label, summary, input, textarea, select, [type=submit]")
-    : target.isContentEditable || (key !== "Enter" && target.matches("input, textarea, select") && !isEnded(target));
+    : target.isContentEditable ||
+      (target.matches("input, textarea, select") && key !== "Enter" && !isEnded(target));
   if (isAnswered) return;
   event.stopImmediatePropagation();
-  const isClick = key === " " && target.matches("button");
-  if (key === "k" || key === "Backspace" || (key?.length === 1 && !ctrlKey && !metaKey && !isClick)) event.preventDefault();
+  const isText = key?.length === 1 && !metaKey && (!ctrlKey || altKey);
+  const isClick = key === " " && target.matches("button, summary");
+  if (key === "k" || key === "Backspace" || (isText && !isClick)) event.preventDefault();
   presses.push(event);
 };
 const names = ["click", "keydown", "input"];
