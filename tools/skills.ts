@@ -1,11 +1,11 @@
 import { copyFileSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { claudeDir, codexDir } from "../server/agents/places.ts";
+import { DRIVERS } from "../server/agents/drivers.ts";
 
 /** `npm run skills`: teaches Claude Code and Codex to work with the plan. */
 export default function skills() {
-  for (const agent of [claudeDir(), codexDir()]) {
-    const folder = join(agent, "skills", "tavrenly");
+  for (const { settings } of Object.values(DRIVERS)) {
+    const folder = join(settings.extras().skills, "tavrenly");
     mkdirSync(folder, { recursive: true });
     copyFileSync(join(import.meta.dirname, "skill.md"), join(folder, "SKILL.md"));
     console.log(`The skill lies in ${folder}.`);

@@ -2,7 +2,7 @@ import { chmodSync, readdirSync, readFileSync } from "node:fs";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { putStandInsFirst } from "../../platform/stand-ins.testing.ts";
 import { agentFiles } from "./agent-files.testing.ts";
-import { readAgentCatalog } from "./catalogue.ts";
+import { catalogFromAgent, modelFlags, readAgentCatalog } from "./catalogue.ts";
 
 let files: ReturnType<typeof agentFiles>;
 
@@ -72,4 +72,43 @@ test("a tool that refuses, breaks off or floods leaves the models unknown", asyn
     expect(await readAgentCatalog("codex", tool(answer))).toMatchObject({ available: false, models: [] });
   }
   expect(await readAgentCatalog("codex", null)).toMatchObject({ available: false });
+});
+
+test("each agent's own answer becomes a model list", () => {
+  const codex = {
+    model: "gpt",
+    displayName: "GPT",
+    supportedReasoningEfforts: [{ reasoningEffort: "low" }, { reasoningEffort: "high" }],
+    serviceTiers: [{ id: "flex", name: "Flex" }],
+  };
+  expect(
+    catalogFromAgent("codex", { data: [codex, { ...codex, model: "old", hidden: true }] }),
+  ).toMatchObject({
+    available: true,
+    models: [{ id: "gpt", name: "GPT", efforts: ["low", "high"], speeds: [{ id: "flex", name: "Flex" }] }],
+  });
+  expect(catalogFromAgent("codex", { data: [{ ...codex, hidden: true }] }).available).toBe(false);
+
+  const claude = {
+    value: "opus",
+    displayName: "Opus",
+    supportedEffortLevels: ["max"],
+    supportsFastMode: true,
+  };
+  const speeds = (answer: object) =>
+    catalogFromAgent("claude", { models: [claude], ...answer }).models[0]!.speeds.map(({ id }) => id);
+  expect(speeds({ fast_mode_state: "off" })).toEqual(["standard", "fast"]);
+  expect(speeds({ fast_mode_state: "off", fast_mode_disabled_reason: "plan" })).toEqual([]);
+  expect(speeds({})).toEqual([]);
+  expect(catalogFromAgent("claude", { models: [claude] }).models[0]!.efforts).toEqual([]);
+});
+
+test("a choice becomes flags of the agent's command", () => {
+  const choice = { model: "m/1:a", effort: "high", speed: "fast" };
+  expect(modelFlags({ ...choice, agent: "claude" })).toBe(" --model m/1:a --effort high");
+  expect(modelFlags({ ...choice, agent: "codex" })).toBe(
+    " -c model=m/1:a -c model_reasoning_effort=high -c service_tier=fast",
+  );
+  expect(modelFlags({ agent: "codex", model: "m" })).toBe(" -c model=m");
+  expect(modelFlags(null)).toBe("");
 });

@@ -1,30 +1,13 @@
-import { chmodSync, readFileSync, realpathSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, existsSync, readdirSync, realpathSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { replaceFile } from "../device/protected-files.ts";
+import { MCP_NAME, OLD_MCP_NAME, SERVER_NAME } from "../domain/agents.ts";
 import { recordOf } from "../domain/json.ts";
-import { processWide } from "../process/process-wide.ts";
-import { claudeConfigFile, textIn } from "./places.ts";
+import { textIn } from "./places.ts";
 
 // The agents' own configuration files, which they write at any time.
 
 export type Config = Record<string, unknown>;
-
-const held = processWide("claude-config", () => ({ stamp: "", config: null as Config | null }));
-
-/** Claude Code's configuration, read again once it changes. Null when it can't be read. */
-export function claudeConfig(): Config | null {
-  const file = claudeConfigFile();
-  try {
-    const { mtimeMs, size } = statSync(file);
-    const stamp = `${file}:${mtimeMs}:${size}`;
-    if (stamp !== held.stamp) {
-      held.config = recordOf(JSON.parse(readFileSync(file, "utf8")));
-      held.stamp = stamp;
-    }
-    return held.config;
-  } catch {
-    return null;
-  }
-}
 
 export function realPath(path: string): string | null {
   try {
@@ -60,4 +43,23 @@ export function editConfig(file: string, change: (text: string) => string | null
     }
   }
   return false;
+}
+
+/** Names that can be shown and passed on, without the planner's own, which every session has. */
+export function listed(names: Iterable<string>, most = 12, form = SERVER_NAME): string[] {
+  const kept = [...new Set(names)].filter(
+    (name) => form.test(name) && name !== MCP_NAME && name !== OLD_MCP_NAME,
+  );
+  return kept.sort().slice(0, most);
+}
+
+export const keysOf = (value: unknown) => Object.keys(recordOf(value) ?? {});
+
+export function skillsIn(folder: string): number {
+  if (!existsSync(folder)) return 0;
+  try {
+    return readdirSync(folder).filter((name) => existsSync(join(folder, name, "SKILL.md"))).length;
+  } catch {
+    return 0;
+  }
 }

@@ -1,16 +1,9 @@
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { agentFiles, slashed } from "./agent-files.testing.ts";
-import {
-  agentExtras,
-  claudeServers,
-  claudeTelemetrySet,
-  codexServersOff,
-  codexTelemetrySet,
-  folderExtras,
-  serverChoices,
-  sortReported,
-} from "./extras.ts";
+import { claudeServers, claudeTelemetrySet } from "./claude/settings.ts";
+import { codexServersOff, codexTelemetrySet } from "./codex/settings.ts";
+import { agentExtras, folderExtras, serverChoices, sortReported } from "./extras.ts";
 
 let files: ReturnType<typeof agentFiles>;
 let repository: string;
@@ -68,7 +61,8 @@ test("a folder's servers are a choice once the user approved them, and its own w
   files.write("repository/.codex/config.toml", "[mcp_servers.local]\n");
   files.write("repository/AGENTS.md", "");
   files.write("repository/.claude/CLAUDE.md", "");
-  const approvals = () => folderExtras(repository).claudeMcp.map(({ name, approved }) => [name, approved]);
+  const approvals = () =>
+    folderExtras(repository).servers.claude[0]!.listed.map(({ name, approved }) => [name, approved]);
   expect(approvals()).toEqual([
     ["barred", null],
     ["both", null],
@@ -84,13 +78,23 @@ test("a folder's servers are a choice once the user approved them, and its own w
     projects: { [slashed(repository).toUpperCase()]: own },
   });
   expect(folderExtras(repository)).toEqual({
-    claudeMcp: [
-      { name: "barred", approved: false },
-      { name: "both", approved: true },
-      { name: "shared", approved: true },
-    ],
-    claudeLocal: ["both", "mine"],
-    codexMcp: ["local"],
+    servers: {
+      claude: [
+        {
+          text: "Claude Code MCP servers from .mcp.json: {0}",
+          listed: [
+            { name: "barred", approved: false },
+            { name: "both", approved: true },
+            { name: "shared", approved: true },
+          ],
+        },
+        {
+          text: "Claude Code MCP servers for this folder: {0}",
+          listed: [{ name: "both" }, { name: "mine" }],
+        },
+      ],
+      codex: [{ text: "Codex MCP servers: {0}", listed: [{ name: "local" }] }],
+    },
     skills: 0,
     hooks: [],
     plugins: ["lint"],

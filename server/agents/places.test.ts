@@ -1,16 +1,10 @@
 import { homedir } from "node:os";
 import { join, normalize } from "node:path";
 import { expect, test, vi } from "vitest";
-import {
-  claudeAppSessions,
-  claudeConfigFile,
-  claudeDir,
-  claudeTranscripts,
-  codexConfigFile,
-  codexDir,
-  localDir,
-  roamingDir,
-} from "./places.ts";
+import { claudeAppSessions, claudeTranscripts } from "./claude/conversations.ts";
+import { claudeConfigFile, claudeDir } from "./claude/settings.ts";
+import { codexConfigFile, codexDir } from "./codex/settings.ts";
+import { localDir, roamingDir } from "./places.ts";
 
 test("the agents' files are found at home, and where the user moved them", () => {
   const home = (...path: string[]) => join(homedir(), ...path);

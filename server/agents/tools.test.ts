@@ -8,14 +8,13 @@ import type { McpLink } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
 import { agentFiles } from "./agent-files.testing.ts";
+import { DRIVERS } from "./drivers.ts";
 import { mcpLinks } from "./mcp-links.ts";
 import { noteAccountServers, thisDevice, toolsHere } from "./this-device.ts";
 import {
   checkThisDevice,
-  claudeLogin,
   cliBinary,
   cliCommand,
-  codexLogin,
   localTools,
   refreshAgentModels,
   saveTools,
@@ -129,6 +128,8 @@ test("an agent's answer says whether it is signed in, in all the ways it has sai
     ["Please log in first", { state: "out" }],
     ["error: unknown command", { state: "unknown" }],
   ];
+  const claudeLogin = (output: string) => DRIVERS.claude.tool.login.read(output, "");
+  const codexLogin = (output: string) => DRIVERS.codex.tool.login.read(output, "");
   for (const [output, expected] of logins) {
     expect(claudeLogin(typeof output === "string" ? output : JSON.stringify(output))).toEqual(expected);
   }

@@ -1,18 +1,16 @@
 import { existsSync } from "node:fs";
-import { homedir } from "node:os";
-import { isAbsolute, join } from "node:path";
+import { isAbsolute } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { usesCloud } from "../account/connection.ts";
 import { agentCommandFor, deviceConfig } from "../device/config.ts";
-import { loginOf, NO_AGENT_TOOLS } from "../domain/agents.ts";
-import { readJson, recordOf } from "../domain/json.ts";
+import { AGENTS, forAgents, loginOf, NO_AGENT_TOOLS } from "../domain/agents.ts";
 import type { Agent, AgentCatalog, AgentLogin, AgentTools } from "../domain/types.ts";
 import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
 import { readAgentCatalog } from "./catalogue.ts";
+import { DRIVERS } from "./drivers.ts";
 import { agentExtras } from "./extras.ts";
 import { mcpLinks } from "./mcp-links.ts";
-import { localDir, roamingDir } from "./places.ts";
 import { execLine, isProgram, quoted, runCommand, runFile, withFullPath } from "./process.ts";
 
 /** What this computer has of each agent. */
@@ -25,17 +23,17 @@ const held = processWide("agent-tools", () => ({
   savedFor: null as string | null,
   check: null as Promise<ToolReport> | null,
   modelChecks: {} as Partial<Record<Agent, Promise<AgentCatalog>>>,
-  /** The command-line tool that the Codex desktop app brings along. */
-  codexAppTool: null as string | null,
+  /** The command-line tools that desktop apps bring along. */
+  inApps: {} as Partial<Record<Agent, string | null>>,
 }));
 
 /** What the last check found; nothing before the first one. */
-export const localTools = (): ToolReport => held.report ?? { claude: NO_AGENT_TOOLS, codex: NO_AGENT_TOOLS };
+export const localTools = (): ToolReport => held.report ?? forAgents(() => NO_AGENT_TOOLS);
 
 /** When this server last looked for the agents. As long as it is null, nothing is known of them. */
 export const toolsCheckedAt = (): string | null => held.checkedAt;
 
-/** Looks for both agents and all they have. Calls during a check get its result. */
+/** Looks for the agents and all they have. Calls during a check get its result. */
 export function checkThisDevice(mcpAddress: string): Promise<ToolReport> {
   held.check ??= check(mcpAddress).finally(() => {
     held.check = null;
@@ -45,24 +43,27 @@ export function checkThisDevice(mcpAddress: string): Promise<ToolReport> {
 
 async function check(mcpAddress: string): Promise<ToolReport> {
   const looking = findApps();
-  const [apps, claude, codex, cloud] = await Promise.all([
-    looking,
-    probe("claude"),
+  const probes = AGENTS.map(async (agent) => {
     // Its tool may be the one inside its desktop app.
-    looking.then(() => probe("codex")),
+    if (DRIVERS[agent].tool.app.toolIn) await looking;
+    return [agent, await probe(agent)] as const;
+  });
+  const [apps, cloud, found] = await Promise.all([
+    looking,
     usesCloud().catch(() => false),
+    Promise.all(probes),
   ]);
   const links = mcpLinks(mcpAddress, cloud);
   const { fromAccount } = deviceConfig();
-  const toolsOf = (agent: Agent, found: Probed): AgentTools => {
+  const tools = new Map(found);
+  const report = forAgents((agent): AgentTools => {
     const account = fromAccount?.[agent];
     const extras = {
       ...agentExtras(agent),
       ...(account && { account: account.names, accountAt: account.at }),
     };
-    return { ...found, app: apps[agent], mcp: links[agent], extras };
-  };
-  const report = { claude: toolsOf("claude", claude), codex: toolsOf("codex", codex) };
+    return { ...tools.get(agent)!, app: apps[agent], mcp: links[agent], extras };
+  });
   held.checkedAt = new Date().toISOString();
   await publishTools(report);
   return report;
@@ -155,30 +156,13 @@ const PROBE_TIMEOUT = 15_000;
 async function probe(agent: Agent): Promise<Probed> {
   const cli = await findCli(agent);
   const tool = cli && (cli.path ? quoted(cli.path) : agentCommandFor(agent));
+  const { cloud: place } = DRIVERS[agent];
   const [login, cloud] = tool
-    ? await Promise.all([askForLogin(agent, tool), agent === "claude" || hasCloudCommand(tool)])
+    ? await Promise.all([askForLogin(agent, tool), place.inTerminal || place.tasks.isKnown(tool)])
     : [loginOf(null), true];
   const models = await readAgentCatalog(agent, login.state === "in" ? tool : null);
   return { cli: cli && { ...cli, ...(!cloud && { cloud }) }, login, models };
 }
-
-async function hasCloudCommand(codex: string): Promise<boolean> {
-  const { stderr } = await execLine(`${codex} cloud --help`, { timeout: PROBE_TIMEOUT });
-  return !lacksCommand(stderr);
-}
-
-/** What Codex says to a command that it doesn't know. */
-export const lacksCommand = (errors: string) => errors.includes("unrecognized subcommand");
-
-/** Where the agents' own installers put their tools, which not all of them add to the search path. */
-const INSTALLED: Record<Agent, () => string[]> = {
-  claude: () => [join(homedir(), ".local", "bin", "claude.exe"), join(roamingDir(), "npm", "claude.cmd")],
-  codex: () => [
-    join(localDir(), "Programs", "OpenAI", "Codex", "bin", "codex.exe"),
-    join(localDir(), "Microsoft", "WinGet", "Links", "codex.exe"),
-    join(roamingDir(), "npm", "codex.cmd"),
-  ],
-};
 
 async function findCli(agent: Agent): Promise<Cli | null> {
   const command = agentCommandFor(agent);
@@ -186,14 +170,15 @@ async function findCli(agent: Agent): Promise<Cli | null> {
   if (version) return { version };
   // Whoever set a command of their own wants that tool or none.
   if (command !== agent) return null;
-  for (const path of INSTALLED[agent]()) {
+  for (const path of DRIVERS[agent].tool.installed()) {
     const cli = await cliAt(path);
     if (cli) return cli;
   }
-  if (agent === "claude" || !held.codexAppTool) return null;
+  const inApp = held.inApps[agent];
+  if (!inApp) return null;
   // An update of the app moves it.
-  if (!existsSync(held.codexAppTool)) await findApps();
-  return held.codexAppTool ? cliAt(held.codexAppTool) : null;
+  if (!existsSync(inApp)) await findApps();
+  return held.inApps[agent] ? cliAt(held.inApps[agent]) : null;
 }
 
 async function cliAt(path: string): Promise<Cli | null> {
@@ -208,71 +193,26 @@ async function versionOf(command: string): Promise<string | null> {
   return /(?<!\d)\d+\.\d+(?:\.\d+)?(?:[-+][\w.]+)?/.exec(output ?? "")?.[0] ?? null;
 }
 
-const LIST_APPS =
-  "Get-AppxPackage | Where-Object { $_.Name -in @('Claude', 'OpenAI.Codex') } | " +
-  "ForEach-Object { $_.Name, $_.Version, $_.InstallLocation -join '|' }";
-
 async function findApps(): Promise<Record<Agent, AgentTools["app"]>> {
-  const apps: Record<Agent, AgentTools["app"]> = { claude: null, codex: null };
+  const packages = AGENTS.map((agent) => `'${DRIVERS[agent].tool.app.package}'`).join(", ");
+  const question = /* not translated */ `Get-AppxPackage | Where-Object { $_.Name -in @(${packages}) } | ForEach-Object { $_.Name, $_.Version, $_.InstallLocation -join '|' }`;
   const listed = await runFile(
     "powershell.exe",
-    ["-NoProfile", "-NonInteractive", "-Command", LIST_APPS],
+    ["-NoProfile", "-NonInteractive", "-Command", question],
     20_000,
   );
-  let codexAppTool: string | null = null;
-  for (const line of listed?.split("\n") ?? []) {
-    const [name, version, place = ""] = line.trim().split("|");
-    if (name === "Claude") apps.claude = { version: version || null };
-    if (name !== "OpenAI.Codex") continue;
-    apps.codex = { version: version || null };
-    if (isAbsolute(place)) codexAppTool = join(place, "app", "resources", "codex.exe");
-  }
-  if (listed !== null) held.codexAppTool = codexAppTool;
-  // Its own installer registers no package.
-  if (!apps.claude && existsSync(join(localDir(), "AnthropicClaude", "claude.exe"))) {
-    apps.claude = { version: null };
-  }
-  return apps;
-}
-
-async function askForLogin(agent: Agent, tool: string): Promise<AgentLogin> {
-  const question = agent === "claude" ? "auth status --json" : "login status";
-  const { stdout, stderr } = await execLine(`${tool} ${question}`, { timeout: PROBE_TIMEOUT });
-  return agent === "claude" ? claudeLogin(stdout, stderr) : codexLogin(`${stdout}\n${stderr}`);
-}
-
-export function claudeLogin(output: string, errors = ""): AgentLogin {
-  const answer = recordOf(readJson(output.trim()));
-  if (!answer) {
-    const isOut = /not (logged|signed) in|log ?in (first|required)/i.test(`${output}\n${errors}`);
-    return { state: isOut ? "out" : "unknown" };
-  }
-  // Each version has named them its own way, some of them inside another object.
-  const records = [
-    answer,
-    ...Object.values(answer)
-      .map(recordOf)
-      .filter((value) => value !== null),
-  ];
-  const valueUnder = (...names: string[]) => {
-    for (const record of records) {
-      const name = names.find((name) => Object.hasOwn(record, name));
-      if (name) return record[name];
-    }
-  };
-  const isIn = valueUnder("loggedIn", "logged_in", "isLoggedIn", "authenticated");
-  if (isIn === false) return { state: "out" };
-  return loginOf({
-    state: isIn === true ? "in" : "unknown",
-    method: valueUnder("authMethod", "auth_method", "method", "apiProvider"),
-    plan: valueUnder("subscriptionType", "subscription_type", "subscription", "plan", "planType"),
+  const lines = (listed?.split("\n") ?? []).map((line) => line.trim().split("|"));
+  return forAgents((agent) => {
+    const { package: name, toolIn, isUnpacked } = DRIVERS[agent].tool.app;
+    const found = lines.findLast(([listedName]) => listedName === name);
+    const [, version, place = ""] = found ?? [];
+    if (listed !== null) held.inApps[agent] = isAbsolute(place) ? toolIn?.(place) : null;
+    return found || isUnpacked() ? { version: version || null } : null;
   });
 }
 
-export function codexLogin(output: string): AgentLogin {
-  const text = output.toLowerCase();
-  if (text.includes("not logged in")) return { state: "out" };
-  if (text.includes("logged in using chatgpt")) return { state: "in", method: "chatgpt" };
-  if (/logged in using an api key|api key configured/.test(text)) return { state: "in", method: "api-key" };
-  return { state: text.includes("logged in") ? "in" : "unknown" };
+async function askForLogin(agent: Agent, tool: string): Promise<AgentLogin> {
+  const { question, read } = DRIVERS[agent].tool.login;
+  const { stdout, stderr } = await execLine(`${tool} ${question}`, { timeout: PROBE_TIMEOUT });
+  return read(stdout, stderr);
 }

@@ -2,6 +2,8 @@ import { closeSync, openSync, readdirSync, readSync } from "node:fs";
 import { join } from "node:path";
 import { safeStat } from "../device/folders.ts";
 import { readJson, recordsOf } from "../domain/json.ts";
+import type { Harness } from "../domain/types.ts";
+import type { WorkTrace } from "./driver.ts";
 import { breathe } from "./pace.ts";
 
 // What the agents keep of their conversations: thousands of files, some of them huge.
@@ -84,4 +86,55 @@ function entriesOf(folder: string, level: number): (Found & { isFolder: boolean 
   } catch {
     return [];
   }
+}
+
+export type File = { path: string; changedAt: number };
+
+/** The files of that name, in the folder and up to so many levels below it, that changed since. */
+export async function filesSince(
+  since: number,
+  folder: string,
+  levels: number,
+  form: RegExp,
+): Promise<File[]> {
+  const files: File[] = [];
+  for await (const { path, name } of filesBelow(folder, levels)) {
+    const changedAt = form.test(name) ? (safeStat(path)?.mtime.getTime() ?? 0) : 0;
+    if (changedAt >= since) files.push({ path, changedAt });
+  }
+  return files;
+}
+
+/** What the planner's own sessions begin with. */
+export const LAUNCHED =
+  /^(Task title: .{1,200}\. Use the task title as the session name\. )?Tavrenly task [A-Z][A-Z0-9]{1,7}-\d+, session [0-9a-f]{16}/;
+
+/** What the user wrote, without what the agents wrap around it or put before it. */
+export function promptText(text: unknown): string | null {
+  const prompt = typeof text === "string" ? text.trim() : "";
+  return /^(<|Caveat:|# AGENTS\.md|$)/.test(prompt) ? null : prompt;
+}
+
+export const firstPrompt = (items: Entry[]) =>
+  items.map(({ text }) => promptText(text)).find(Boolean) ?? null;
+
+/** The rest of the line on which this place of a transcript lies. */
+export function lineAt(transcript: Buffer, at: number): Buffer {
+  const line = transcript.subarray(at);
+  return line.subarray(0, line.indexOf("\n"));
+}
+
+export const textOf = (value: unknown) => (typeof value === "string" && value ? value : null);
+
+/** In milliseconds that a date can have; 0 if unknown. */
+export function timeOf(value: unknown): number {
+  const time = typeof value === "string" ? Date.parse(value) : Number(value);
+  return Math.abs(time) <= 8.64e15 ? time : 0;
+}
+
+export const changedAt = (file: string) => safeStat(file)?.mtime.getTime() ?? 0;
+
+export function traceOf(folder: unknown, source: Harness, at: number, name?: unknown): WorkTrace[] {
+  if (typeof folder !== "string") return [];
+  return [{ folder, source, at, ...(typeof name === "string" && { name }) }];
 }

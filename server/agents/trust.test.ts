@@ -4,8 +4,8 @@ import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, syml
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { agentFiles, slashed } from "./agent-files.testing.ts";
-import { claudeConfigFile, codexConfigFile } from "./places.ts";
-import { trustCheck, trustForClaude, trustForCodex } from "./trust.ts";
+import { claudeConfigFile, trustCheck, trustForClaude } from "./claude/settings.ts";
+import { codexConfigFile, trustForCodex } from "./codex/settings.ts";
 
 let files: ReturnType<typeof agentFiles>;
 

@@ -3,6 +3,7 @@ import { existsSync } from "node:fs";
 import { hostname } from "node:os";
 import { join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
+import { AGENTS } from "../domain/agents.ts";
 import type { Agent, LaunchStatus, RemoteStart } from "../domain/types.ts";
 import { MODE } from "../process/mode.ts";
 import { processWide } from "../process/process-wide.ts";
@@ -40,8 +41,16 @@ export type Decision = ({ of: "launch"; status: LaunchStatus } | { of: "folder";
 /** Decided at that time, in milliseconds. */
 type Untold = Decision & { at: number };
 
+/** What starts each agent here. */
+export type AgentCommands = Record<`${Agent}Command`, string>;
+
+const commands = (commandOf: (agent: Agent) => string) =>
+  Object.fromEntries(AGENTS.map((agent) => [`${agent}Command`, commandOf(agent)])) as AgentCommands;
+
+export type DeviceConfig = AgentCommands & DeviceRecord;
+
 /** Everything that belongs to this computer rather than to the plan. */
-export type DeviceConfig = Bindings & {
+type DeviceRecord = Bindings & {
   /** The account that the record belongs to. */
   userId: string | null;
   /** This computer's id in the account. */
@@ -50,8 +59,6 @@ export type DeviceConfig = Bindings & {
   claimedSession: string | null;
   name: string;
   terminal: string;
-  claudeCommand: string;
-  codexCommand: string;
   remoteStart: RemoteStart;
   remoteCode: boolean;
   trustFolders: boolean;
@@ -91,8 +98,7 @@ function defaults(): DeviceConfig {
     claimedSession: null,
     name: hostname().slice(0, 80) || "This computer",
     terminal: "wt",
-    claudeCommand: "claude",
-    codexCommand: "codex",
+    ...commands((agent) => agent),
     folders: {},
     areaFolders: {},
     taskFolders: {},
@@ -229,8 +235,9 @@ export function deviceFor(userId: string): DeviceConfig {
         cutOff: withCutOff(now, "local"),
       };
     }
-    const { name, terminal, claudeCommand, codexCommand, trustFolders, remoteAnswers, hasOwnFiles } = now;
-    const kept = { name, terminal, claudeCommand, codexCommand, trustFolders, remoteAnswers, hasOwnFiles };
+    const { name, terminal, trustFolders, remoteAnswers, hasOwnFiles } = now;
+    const own = commands((agent) => now[`${agent}Command`]);
+    const kept = { name, terminal, ...own, trustFolders, remoteAnswers, hasOwnFiles };
     const gone = Object.fromEntries(Object.keys(now).map((field) => [field, undefined]));
     // The other account's sessions are closed there once it is used again.
     return { ...gone, ...defaults(), ...kept, userId, cutOff: withCutOff(now, now.userId) };
@@ -261,7 +268,6 @@ export function commandProblem(text: string): string | null {
 }
 
 export function agentCommandFor(agent: Agent): string {
-  const { claudeCommand, codexCommand } = deviceConfig();
-  const command = agent === "claude" ? claudeCommand : codexCommand;
+  const command = deviceConfig()[`${agent}Command`];
   return commandProblem(command) ? agent : command.trim();
 }

@@ -2,10 +2,10 @@ import { matches, recordOf, UTC_TIME } from "./json.ts";
 import { strings } from "./text.ts";
 import type { Agent, AgentExtras, AgentLogin, AgentTools, Doer, Harness, McpLink, Surface } from "./types.ts";
 
-export const AGENTS = ["claude", "codex"] as const satisfies Agent[];
 export const SURFACES = ["terminal", "desktop", "cloud"] as const satisfies Surface[];
 
 export const AGENT_LABEL: Record<Agent, string> = { claude: "Claude Code", codex: "Codex" };
+export const AGENTS = Object.keys(AGENT_LABEL) as Agent[];
 export const DOER_LABEL: Record<Doer, string> = { ...AGENT_LABEL, human: "You" };
 export const APP_LABEL: Record<Agent, string> = { claude: "Claude app", codex: "Codex app" };
 export const CLOUD_LABEL: Record<Agent, string> = { claude: "Claude Code on the web", codex: "Codex cloud" };
@@ -47,6 +47,11 @@ export const NO_AGENT_TOOLS: AgentTools = {
   login: { state: "unknown" },
 };
 
+export const isAgent = (value: unknown): value is Agent => AGENTS.includes(value as Agent);
+
+export const forAgents = <Value>(valueFor: (agent: Agent) => Value): Record<Agent, Value> =>
+  Object.fromEntries(AGENTS.map((agent) => [agent, valueFor(agent)])) as Record<Agent, Value>;
+
 /** The agent that works on a task, null for a task the user does alone. */
 export function agentOf(record: { agent: Doer | null }, fallback?: Doer | null): Agent | null {
   const doer = record.agent ?? fallback ?? "claude";
@@ -68,7 +73,7 @@ export function surfaceOf(chosen: Surface | null | undefined, tools?: AgentTools
   return chosen ?? (tools?.app && !tools.cli ? "desktop" : "terminal");
 }
 
-export const harnessAgent = (harness: Harness): Agent => (harness.startsWith("claude") ? "claude" : "codex");
+export const harnessAgent = (harness: Harness) => harness.split("-")[0] as Agent;
 
 export const mcpReaches = (link: McpLink) => link === "connected" || link === "old" || link === "cloud";
 
@@ -118,10 +123,13 @@ export function codexEnvProblem(text: string): string | null {
   return "Use the environment's label or id: letters, digits, spaces and . _ / : - (up to 100 characters).";
 }
 
+const ADD_SERVER: Record<Agent, (url: string) => string> = {
+  claude: (url) => `claude mcp add --transport http --scope user ${MCP_NAME} ${url}`,
+  codex: (url) => `codex mcp add ${MCP_NAME} --url ${url}`,
+};
+
 /** What connects an agent to an endpoint where it signs in, as the user types it in a terminal. */
 export const signInCommands = (agent: Agent, url: string): string[] => [
-  agent === "claude"
-    ? `claude mcp add --transport http --scope user ${MCP_NAME} ${url}`
-    : `codex mcp add ${MCP_NAME} --url ${url}`,
+  ADD_SERVER[agent](url),
   `${agent} mcp login ${MCP_NAME}`,
 ];

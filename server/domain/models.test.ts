@@ -1,12 +1,5 @@
 import { expect, test } from "vitest";
-import {
-  catalogFromAgent,
-  checkedModelSelection,
-  modelCatalogOf,
-  modelFlags,
-  modelSelectionOf,
-  modelSelectionProblem,
-} from "./models.ts";
+import { checkedModelSelection, modelCatalogOf, modelSelectionOf, modelSelectionProblem } from "./models.ts";
 
 test("a choice is clean or none, and a malformed one is refused", () => {
   const clean = { agent: "claude", model: "opus-5", effort: null, speed: null };
@@ -52,35 +45,6 @@ test("a model list is kept within its bounds", () => {
   expect([modelCatalogOf({ models: ids(1) }), modelCatalogOf(null)]).toEqual([undefined, undefined]);
 });
 
-test("each agent's own answer becomes a model list", () => {
-  const codex = {
-    model: "gpt",
-    displayName: "GPT",
-    supportedReasoningEfforts: [{ reasoningEffort: "low" }, { reasoningEffort: "high" }],
-    serviceTiers: [{ id: "flex", name: "Flex" }],
-  };
-  expect(
-    catalogFromAgent("codex", { data: [codex, { ...codex, model: "old", hidden: true }] }),
-  ).toMatchObject({
-    available: true,
-    models: [{ id: "gpt", name: "GPT", efforts: ["low", "high"], speeds: [{ id: "flex", name: "Flex" }] }],
-  });
-  expect(catalogFromAgent("codex", { data: [{ ...codex, hidden: true }] }).available).toBe(false);
-
-  const claude = {
-    value: "opus",
-    displayName: "Opus",
-    supportedEffortLevels: ["max"],
-    supportsFastMode: true,
-  };
-  const speeds = (answer: object) =>
-    catalogFromAgent("claude", { models: [claude], ...answer }).models[0]!.speeds.map(({ id }) => id);
-  expect(speeds({ fast_mode_state: "off" })).toEqual(["standard", "fast"]);
-  expect(speeds({ fast_mode_state: "off", fast_mode_disabled_reason: "plan" })).toEqual([]);
-  expect(speeds({})).toEqual([]);
-  expect(catalogFromAgent("claude", { models: [claude] }).models[0]!.efforts).toEqual([]);
-});
-
 test("a launch is refused with the first thing wrong with its choice", () => {
   const catalog = {
     checkedAt: "",
@@ -104,14 +68,4 @@ test("a launch is refused with the first thing wrong with its choice", () => {
     const found = modelSelectionProblem(selection, "claude", surface as "terminal", models as typeof catalog);
     expect(found ?? "none").toContain(problem);
   }
-});
-
-test("a choice becomes flags of the agent's command", () => {
-  const choice = { model: "m/1:a", effort: "high", speed: "fast" };
-  expect(modelFlags({ ...choice, agent: "claude" })).toBe(" --model m/1:a --effort high");
-  expect(modelFlags({ ...choice, agent: "codex" })).toBe(
-    " -c model=m/1:a -c model_reasoning_effort=high -c service_tier=fast",
-  );
-  expect(modelFlags({ agent: "codex", model: "m" })).toBe(" -c model=m");
-  expect(modelFlags(null)).toBe("");
 });

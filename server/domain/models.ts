@@ -1,3 +1,4 @@
+import { isAgent } from "./agents.ts";
 import { matches, recordOf, recordsOf } from "./json.ts";
 import { printable, strings } from "./text.ts";
 import type { Agent, AgentCatalog, AgentModel, ModelSelection, Surface } from "./types.ts";
@@ -10,7 +11,7 @@ const INVALID = "Invalid model settings. Select the model again.";
 
 export function modelSelectionOf(value: unknown): ModelSelection | null {
   const { agent, model, effort = null, speed = null } = recordOf(value) ?? {};
-  if ((agent !== "claude" && agent !== "codex") || !matches(model, MODEL)) return null;
+  if (!isAgent(agent) || !matches(model, MODEL)) return null;
   if (effort !== null && !matches(effort, LEVEL)) return null;
   if (speed !== null && !matches(speed, LEVEL)) return null;
   return { agent, model, effort, speed };
@@ -40,38 +41,6 @@ export function modelCatalogOf(value: unknown): AgentCatalog | undefined {
     });
   }
   return { checkedAt, available: available === true && kept.size > 0, models: [...kept.values()] };
-}
-
-/** The model list in what an agent's own command-line tool answers. */
-export function catalogFromAgent(agent: Agent, answer: unknown): AgentCatalog {
-  const given = recordOf(answer) ?? {};
-  const models = recordsOf(agent === "codex" ? given.data : given.models)
-    .filter((entry) => entry.hidden !== true)
-    .map((entry) => (agent === "codex" ? codexModel(entry) : claudeModel(entry, given)));
-  return modelCatalogOf({ checkedAt: new Date().toISOString(), available: true, models })!;
-}
-
-function codexModel(entry: Record<string, unknown>) {
-  const efforts = recordsOf(entry.supportedReasoningEfforts).map((effort) => effort.reasoningEffort);
-  return { id: entry.model, name: entry.displayName, efforts, speeds: entry.serviceTiers };
-}
-
-function claudeModel(entry: Record<string, unknown>, answer: Record<string, unknown>) {
-  const fastMode =
-    entry.supportsFastMode === true &&
-    (answer.fast_mode_disabled_reason ?? null) === null &&
-    ["on", "off", "cooldown"].includes(answer.fast_mode_state as string);
-  return {
-    id: entry.value,
-    name: entry.displayName,
-    efforts: entry.supportsEffort === true ? entry.supportedEffortLevels : [],
-    speeds: fastMode
-      ? [
-          { id: "standard", name: "Standard" },
-          { id: "fast", name: "Fast (increased usage)" },
-        ]
-      : [],
-  };
 }
 
 /** Why a task's stored choice can't be used for a launch. Null when it can, or when there is none. */
@@ -104,16 +73,6 @@ export function modelSelectionProblem(
     return "This speed is no longer available for the model. Select it again or use Default.";
   }
   return null;
-}
-
-/** What a choice adds to the agent's command line. Claude Code takes its speed from a settings file instead. */
-export function modelFlags(selection: unknown): string {
-  const choice = checkedModelSelection(selection);
-  if (!choice) return "";
-  const { agent, model, effort, speed } = choice;
-  if (agent === "claude") return ` --model ${model}${effort ? ` --effort ${effort}` : ""}`;
-  const level = effort ? ` -c model_reasoning_effort=${effort}` : "";
-  return ` -c model=${model}${level}${speed ? ` -c service_tier=${speed}` : ""}`;
 }
 
 function nameOf(name: unknown, id: string): string {

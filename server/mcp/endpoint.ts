@@ -3,9 +3,10 @@ import { runAsAgent } from "../account/agent-token.ts";
 import { authState } from "../account/connection.ts";
 import { signInGuideUrl } from "../account/service.ts";
 import { orSilence } from "../account/silence.ts";
+import { DRIVERS } from "../agents/drivers.ts";
 import { hasSessionToken, type Principal, tokenOf } from "../device/tokens.ts";
+import { AGENTS } from "../domain/agents.ts";
 import { readJson, recordOf } from "../domain/json.ts";
-import type { Agent } from "../domain/types.ts";
 import { MODE } from "../process/mode.ts";
 import { authorizeHook } from "../sessions/authorize.ts";
 import { noteClient } from "../sessions/signals.ts";
@@ -38,15 +39,10 @@ async function answerAsAccount(request: Request): Promise<Response> {
   });
 }
 
-/** The names that the agents' programs give themselves in every request, before their version. */
-const PROGRAMS = new Map<string, Agent>([
-  ["claude-code", "claude"],
-  ["codex-mcp-client", "codex"],
-]);
-
 function answerTo(caller: Principal, request: Request): Promise<Response> {
   const [program = ""] = (request.headers.get("user-agent") ?? "").split("/");
-  return withCaller({ ...caller, agent: PROGRAMS.get(program) }, () => mcp.fetch(request));
+  const agent = AGENTS.find((one) => DRIVERS[one].settings.client === program);
+  return withCaller({ ...caller, agent }, () => mcp.fetch(request));
 }
 
 /** From here a client finds out by itself where and how to sign in. */

@@ -1,5 +1,5 @@
 import { z } from "zod";
-import { AGENTS } from "../domain/agents.ts";
+import { AGENT_LABEL, AGENTS } from "../domain/agents.ts";
 import { EVENT_TITLE_MAX } from "../domain/events.ts";
 import { MAX_NEEDS } from "../domain/needs.ts";
 import { PALETTE } from "../domain/palette.ts";
@@ -46,11 +46,12 @@ export const priorityField = z.enum(PRIORITY_NAMES).describe("urgent, high, medi
 export const statusField = z
   .enum(Object.keys(STORED_STATUS) as [StatusName, ...StatusName[]])
   .describe("backlog, todo, in_progress, in_review, done or canceled");
-export const agentField = z.enum(AGENTS).describe("claude (Claude Code) or codex (Codex)");
+const agentNames = AGENTS.map((agent) => `${agent} (${AGENT_LABEL[agent]})`);
+export const agentField = z.enum(AGENTS).describe(agentNames.join(" or "));
 export const taskAgentField = z
-  .enum(["claude", "codex", "human"])
+  .enum([...AGENTS, "human"])
   .describe(
-    "Who does the task: claude (Claude Code), codex (Codex), or human (only the user can do it; it never gets an agent session)",
+    `Who does the task: ${agentNames.join(", ")}, or human (only the user can do it; it never gets an agent session)`,
   );
 export const computerField = z
   .string()

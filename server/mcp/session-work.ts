@@ -1,4 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
+import { DRIVERS } from "../agents/drivers.ts";
 import { agentExtras, folderExtras, serverChoices, sortReported } from "../agents/extras.ts";
 import { noteAccountServers, runsHere } from "../agents/this-device.ts";
 import { projectServers } from "../device/bindings.ts";
@@ -153,13 +154,13 @@ export async function noteEnvironment(session: Session, task: Task, given: Envir
     await store.addSessionEvent(session.id, "environment", text);
   }
 
-  const isLaunched = sessionCaller()?.sessionId === session.id && agent === "claude" && folder;
-  if (!isLaunched || !sorted) return;
+  const isLaunched = sessionCaller()?.sessionId === session.id && folder;
+  if (!isLaunched || !sorted || !DRIVERS[agent].sessions.namesServers) return;
   const chosen = projectServers(task.projectId);
   // Tools carry the names of their servers with other signs.
   const keyOf = (name: string) => name.replace(/[^\w-]/g, "_");
   const there = new Set(sorted.own.map(keyOf));
-  const configured = chosen ?? serverChoices(folder).claude;
+  const configured = chosen ?? serverChoices(folder)[agent];
   const missing = configured.filter(
     (name) => name !== MCP_NAME && name !== OLD_MCP_NAME && !there.has(keyOf(name)),
   );

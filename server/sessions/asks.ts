@@ -2,7 +2,7 @@ import { usesCloud } from "../account/connection.ts";
 import { deviceConfig } from "../device/config.ts";
 import { AGENT_LABEL } from "../domain/agents.ts";
 import { attentionOf } from "../domain/attention.ts";
-import { recordOf, recordsOf } from "../domain/json.ts";
+import { recordOf } from "../domain/json.ts";
 import { cut, oneLine } from "../domain/text.ts";
 import type { EventKind, Session, SessionAsk, SessionEvent } from "../domain/types.ts";
 import { inTurn } from "../process/in-turn.ts";
@@ -271,13 +271,6 @@ export function toolName(name: string): string {
   const told = oneLine(name, 400);
   const [, server, tool] = /^mcp__(.+?)__(.+)$/.exec(told) ?? [];
   return server && tool ? `${cut(tool, 47)} (${cut(server, 30)})` : cut(told, 80);
-}
-
-/** What Claude Code asks its user by a tool of its own; null for other tools. */
-export function ownQuestion(tool: unknown, input: unknown): string | null {
-  if (tool !== "AskUserQuestion") return null;
-  const questions = recordsOf(recordOf(input)?.questions).map(({ question }) => oneLine(question, 1000));
-  return questions.filter(Boolean).join(" ") || null;
 }
 
 /** The part of an agent's own tool's input that says what it is about to do. */

@@ -7,6 +7,7 @@ import {
 } from "../account/connection.ts";
 import { isNotSignedIn } from "../account/not-signed-in.ts";
 import { checkThisDevice, refreshAgentModels, saveTools } from "../agents/tools.ts";
+import { AGENTS } from "../domain/agents.ts";
 import { refreshFolders } from "../folders/folder-scan.ts";
 import { linkProjects } from "../folders/links.ts";
 import { mcpUrl } from "../process/address.ts";
@@ -17,7 +18,7 @@ import { asOneRequest } from "../process/request.ts";
 import { stop } from "../process/stop.ts";
 import { store } from "../store/facade.ts";
 import { syncThisDevice } from "./account-sync.ts";
-import { pollCodexCloud } from "./codex-cloud.ts";
+import { pollClouds } from "./cloud.ts";
 import { checkSessions } from "./health.ts";
 
 const SECOND = 1000;
@@ -36,11 +37,9 @@ export function startBackground(): void {
   runEvery(10 * SECOND, "session health", async () => ((await checkSessions()) ? 0 : MINUTE), {
     rests: true,
   });
-  runEvery(5 * MINUTE, "agent models", () =>
-    Promise.all([refreshAgentModels("claude"), refreshAgentModels("codex")]),
-  );
+  runEvery(5 * MINUTE, "agent models", () => Promise.all(AGENTS.map(refreshAgentModels)));
   runEvery(5 * SECOND, "account sync", syncAccount, { rests: true });
-  runEvery(MINUTE, /* not translated */ "Codex cloud check", pollCodexCloud);
+  runEvery(MINUTE, "cloud check", pollClouds);
   runEvery(MINUTE, "project links", linkProjects);
   runEvery(MINUTE, "agent sign-ins", readAgentSignIns, { planner: true });
 }

@@ -1,4 +1,5 @@
-import { standingOf } from "../agents/conversations.ts";
+import type { Found, Observation, Unheard } from "../agents/driver.ts";
+import { DRIVERS } from "../agents/drivers.ts";
 import { issueEvent } from "../agents/issues.ts";
 import { runsHere } from "../agents/this-device.ts";
 import { cutOffExpired } from "../device/tokens.ts";
@@ -18,12 +19,11 @@ import { MODE } from "../process/mode.ts";
 import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
 import { passOnAnswers, withdrawLostHolds } from "./asks.ts";
-import { type Found, findCodexTurns, type Observation } from "./codex-turns.ts";
 import { closeCutOff, endLeftOver } from "./lifecycle.ts";
 import { lookAtAgents } from "./living.ts";
 import { mayAsk, reopenedSessions } from "./open-again.ts";
 import { restingConversations } from "./outside.ts";
-import { conversationOf, type HookSignal, recordSignal } from "./signals.ts";
+import { conversationOf, recordSignal } from "./signals.ts";
 
 /** The stop that a failure brings about may be told a little later than the failure. */
 const SAME_STOP_MS = 5_000;
@@ -44,7 +44,7 @@ const GOES_ON: readonly string[] = [
 type Notice = { kind: EventKind; text: string };
 
 /**
- * Tells the user of what no hook reports: an agent that never checked in, and turns of Codex that failed. Answers whether
+ * Tells the user of what no hook reports: an agent that never checked in, and turns that failed. Answers whether
  * there are sessions to look after.
  */
 export async function checkSessions(): Promise<boolean> {
@@ -62,17 +62,16 @@ export async function checkSessions(): Promise<boolean> {
   await passOnAnswers(sessions, events);
   await lookAtAgents(sessions, events);
   const startOf = (session: Session) => startedAt(session, events[session.id] ?? []);
-  const inCodex = sessions.filter(({ agent, surface }) => agent === "codex" && surface === "terminal");
-  const found =
-    inCodex.length > 0
-      ? await findCodexTurns(
-          inCodex.map((session) => ({
-            id: session.id,
-            conversation: conversationOf(session),
-            since: startOf(session),
-          })),
-        )
-      : new Map<string, Found>();
+  const found = new Map<string, Found>();
+  const inTerminal = sessions.filter(({ surface }) => surface === "terminal");
+  for (const [agent, own] of Map.groupBy(inTerminal, ({ agent }) => agent)) {
+    const sought = own.map((session) => ({
+      id: session.id,
+      conversation: conversationOf(session),
+      since: startOf(session),
+    }));
+    for (const [id, turn] of await DRIVERS[agent].sessions.turns(sought)) found.set(id, turn);
+  }
   for (const session of sessions) await check(session, startOf(session), found.get(session.id));
   await followAttached(sessions.filter(({ id }) => isAttached(events[id] ?? [])));
   return true;
@@ -125,28 +124,15 @@ async function check(before: Session, start: number, found: Found | undefined): 
 const OPEN: readonly (AttentionKind | undefined)[] = [undefined, "permission", "input", "question"];
 
 /**
- * Neither agent has a hook for a turn that its user stops in the terminal, and none tells of a tool allowed there
+ * No agent has a hook for a turn that its user stops in the terminal, and none tells of a tool allowed there
  * before that has run. Their own files do, as of all that happened while no planner was there to hear.
  */
-function unheardSignal(
-  session: Session,
-  events: SessionEvent[],
-  found: Found | undefined,
-): Pick<HookSignal, "kind" | "payload"> | null {
-  const { agent, surface } = session;
+function unheardSignal(session: Session, events: SessionEvent[], found: Found | undefined): Unheard | null {
   const last = lastOfAgent(events);
-  if (!last || surface !== "terminal" || !OPEN.includes(attentionOf(events)?.kind)) return null;
-  if (agent === "codex") {
-    const { kind, at = 0 } = found?.observation ?? {};
-    const isOver = kind === "waiting" && at >= momentOf(last.at);
-    return isOver ? { kind: "turn", payload: { "thread-id": found?.conversation } } : null;
-  }
-  const standing = standingOf(conversationOf(session));
-  if (!standing || !(standing.at >= momentOf(last.at))) return null;
-  const { tool } = standing;
-  return tool
-    ? { kind: "tool", payload: { tool_name: tool.name, tool_input: tool.input } }
-    : { kind: "stop", payload: {} };
+  if (!last || session.surface !== "terminal" || !OPEN.includes(attentionOf(events)?.kind)) return null;
+  const { conversation = conversationOf(session), observation = null } = found ?? {};
+  const unheard = DRIVERS[session.agent].sessions.unheard(conversation, observation);
+  return unheard && unheard.at >= momentOf(last.at) ? unheard : null;
 }
 
 function noticeFor(
@@ -176,7 +162,7 @@ function messageToSend({ agent, status }: Session, events: SessionEvent[]): Noti
   return status === "starting" && !isKnown ? { kind: "send_prompt", text: desktopStartText(agent) } : null;
 }
 
-/** What a turn of Codex came to, unless the session's events know it or have gone on since. */
+/** What a turn came to, unless the session's events know it or have gone on since. */
 function turnNotice(session: Session, events: SessionEvent[], { at, kind }: Observation): Notice | null {
   if (!(at >= startedAt(session, events))) return null;
   const isFailure = kind !== "working" && kind !== "waiting";

@@ -2,24 +2,17 @@ import { randomUUID } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
 import { activeDevice, computerAccessProblem } from "../account/connection.ts";
 import { noteStart } from "../agents/diff.ts";
+import { DRIVERS } from "../agents/drivers.ts";
 import { deviceIdFor, runsHere } from "../agents/this-device.ts";
 import { cliProblem, localTools, refreshAgentModels, toolsCheckedAt } from "../agents/tools.ts";
 import { errorText } from "../device/failures.ts";
 import { repoRoot } from "../device/folders.ts";
 import { sessionFolder } from "../device/session-files.ts";
-import {
-  AGENT_LABEL,
-  APP_LABEL,
-  agentOf,
-  CLOUD_LABEL,
-  canRun,
-  codexEnvProblem,
-  NO_CLOUD,
-} from "../domain/agents.ts";
+import { AGENT_LABEL, APP_LABEL, agentOf, CLOUD_LABEL, canRun, isAgent, NO_CLOUD } from "../domain/agents.ts";
 import { modelSelectionProblem } from "../domain/models.ts";
 import { isLiveSession } from "../domain/sessions.ts";
 import { cut, safeText } from "../domain/text.ts";
-import type { Agent, Project, Session, Surface, Task } from "../domain/types.ts";
+import type { Agent, Session, Surface, Task } from "../domain/types.ts";
 import { MODE } from "../process/mode.ts";
 import { processWide } from "../process/process-wide.ts";
 import { store, together } from "../store/facade.ts";
@@ -112,7 +105,7 @@ async function start(taskId: number, options: LaunchOptions): Promise<LaunchResu
 
   const project = task.projectId ? await store.getProject(task.projectId) : null;
   const agent = options.agent ?? agentOf(task, project?.agent) ?? "claude";
-  if (agent !== "claude" && agent !== "codex") refuse("Unknown agent");
+  if (!isAgent(agent)) refuse("Unknown agent");
   const computer = deviceIdFor(task.deviceId, project?.deviceId);
   if (!runsHere(computer)) {
     const name = safeText((await store.getDevice(computer!))?.name ?? "", 80) || "another computer";
@@ -122,8 +115,8 @@ async function start(taskId: number, options: LaunchOptions): Promise<LaunchResu
   const surface = options.surface ?? plannedSurface(task, agent);
   refuseIf(installProblem(agent, surface));
   refuseIf(await modelProblem(task, agent, surface));
-  const codexEnv = project?.codexEnv?.trim() ?? "";
-  if (surface === "cloud" && agent === "codex") refuseIf(environmentProblem(codexEnv, project));
+  const { cloud, sessions: habits } = DRIVERS[agent];
+  if (surface === "cloud") refuseIf(cloud.problem(project));
   const place = resolveFolder(task, sessions.length === 0);
   if ("error" in place) refuse(place.error);
   const { folder } = place;
@@ -147,17 +140,9 @@ async function start(taskId: number, options: LaunchOptions): Promise<LaunchResu
     deviceId,
     // Only there are agents told to make one.
     branch: surface === "cloud" ? `agent/${key.toLowerCase()}` : null,
-    cliSessionId: agent === "claude" && surface === "terminal" ? randomUUID() : null,
+    cliSessionId: habits.takesId && surface === "terminal" ? randomUUID() : null,
   });
-  return launchSession({ session, task, folder, codexEnv, reason: REASON_TEXT[options.reason] });
-}
-
-function environmentProblem(codexEnv: string, project: Project | null): string | null {
-  if (!codexEnv) {
-    return `Pick the Codex cloud environment ${project?.name ?? "this task"} runs in first: its label from chatgpt.com/codex/settings/environments.`;
-  }
-  const problem = codexEnvProblem(codexEnv);
-  return problem && `The Codex cloud environment can't go on a command line. ${problem}`;
+  return launchSession({ session, task, folder, project, reason: REASON_TEXT[options.reason] });
 }
 
 /** Opens the agent of a session that was just made. When that fails, so has the session. */
@@ -169,7 +154,7 @@ async function launchSession(launch: Omit<Opening, "scripts" | "title">): Promis
   try {
     if (task.agent !== agent) await store.updateTask(task.id, { agent });
     const scripts = sessionFolder(id);
-    if (surface !== "cloud" || agent !== "codex") trustAhead(agent, folder);
+    if (surface !== "cloud" || DRIVERS[agent].cloud.inTerminal) trustAhead(agent, folder);
     const hint = surface !== "desktop" && asksForTrust(agent, folder);
     if (surface !== "cloud") await noteStart(id, folder);
     const title = safeText(`${task.key} · ${label}`, 60);

@@ -1,6 +1,8 @@
 import { setTimeout } from "node:timers/promises";
 import { conversationFolder, conversationStart, conversationsTold } from "../agents/conversations.ts";
-import { codexLocks, type OpenConversation, openInClaude } from "../agents/open-conversations.ts";
+import type { OpenConversation } from "../agents/driver.ts";
+import { DRIVERS } from "../agents/drivers.ts";
+import { cliCommand } from "../agents/tools.ts";
 import { isUuid } from "../device/random-id.ts";
 import {
   attentionOf,
@@ -13,7 +15,7 @@ import {
   QUIET_MS,
 } from "../domain/attention.ts";
 import { momentOf, toStamp } from "../domain/dates.ts";
-import type { Session, SessionEvent } from "../domain/types.ts";
+import type { Agent, Session, SessionEvent } from "../domain/types.ts";
 import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
 import { holdsPermission } from "./asks.ts";
@@ -72,41 +74,46 @@ const WRITING_MS = 5_000;
 
 async function lookAt(sessions: readonly Session[]): Promise<void> {
   const asked = Date.now();
-  const open = sessions.some(({ agent }) => agent === "claude") ? await openInClaude() : null;
+  const openIn = new Map<Agent, OpenConversation[] | null>();
+  for (const agent of new Set(sessions.map(({ agent }) => agent))) openIn.set(agent, await programsOf(agent));
   for (const { id } of sessions) {
     // It may have gone on meanwhile, or have been opened anew.
     const session = await store.getSession(id);
     const events = await store.sessionEvents(id);
     if (!session || !(await mayAsk(session)) || !mayJudge(session, events, asked)) continue;
+    const open = openIn.get(session.agent) ?? null;
     if (!session.cliSessionId) await lookOutside(open, session, events, asked);
-    else if (session.agent === "codex") {
-      if (await hasLeftCodex(session)) await end(session);
-    } else if (open) {
+    else if (open) {
       const own = await ownIn(open, session);
       if (own) {
         await goOnWith(session, own);
         await noteStatus(session, events, own.status, asked);
-      } else if (await hasLeftClaude(open, session, events)) await end(session);
-    }
+      } else if (await hasLeftPrograms(open, session, events)) await end(session);
+    } else if (await hasLeftLock(session)) await end(session);
   }
 }
 
+/** What the agent's programs have open; null when it can't tell. */
+const programsOf = async (agent: Agent): Promise<OpenConversation[] | null> =>
+  (await DRIVERS[agent].sessions.programs?.(cliCommand(agent))) ?? null;
+
 /**
- * Whether Codex is gone. It also gives the lock of a conversation back a minute after its user went on with another one,
- * which it doesn't name before the first message there.
+ * Whether an agent that locks its conversations is gone. It also gives a lock back a minute after its user went on with
+ * another conversation, which it doesn't name before the first message there.
  */
-async function hasLeftCodex(session: Session): Promise<boolean> {
-  const locks = codexLocks();
-  const own = locks?.get(session.cliSessionId!);
-  if (own) programs.set(session.id, { program: "codex", name: "", at: Date.now() });
+async function hasLeftLock(session: Session): Promise<boolean> {
+  const { agent, cliSessionId } = session;
+  const locks = DRIVERS[agent].sessions.locks();
+  const own = locks?.get(cliSessionId!);
+  if (own) programs.set(session.id, { program: agent, name: "", at: Date.now() });
   if (!locks || own !== undefined) return own === null;
-  const folder = await conversationFolder("codex", session.cliSessionId);
+  const folder = await conversationFolder(agent, cliSessionId);
   const heardAt = await lastEventAt(session);
   const others = (await store.listSessions()).filter(({ id }) => id !== session.id);
   for (const [conversation, since] of locks) {
     const owner = others.find((other) => conversationsOf(other).includes(conversation));
     if (since === null || (owner && (await hadUntil(owner)) >= since)) continue;
-    const place = await conversationFolder("codex", conversation);
+    const place = await conversationFolder(agent, conversation);
     if (!place || (place === folder && since >= heardAt)) return false;
   }
   return true;
@@ -127,7 +134,7 @@ const lastStartAt = async ({ id, startedAt }: Session): Promise<number> =>
   momentOf((await store.sessionEvents(id)).findLast(isStart)?.at ?? startedAt);
 
 /**
- * Where Claude Code goes on with the session. In its terminal the user may begin another conversation, or send this one
+ * The program that goes on with the session. In its terminal the user may begin another conversation, or send this one
  * to the background and so into another program: it keeps its name, which begins with the task's key or is the user's.
  */
 async function ownIn(
@@ -156,11 +163,11 @@ async function ownIn(
 const OPENING_MS = 10_000;
 
 /**
- * Whether Claude Code is gone, which has the session open nowhere. The user may have renamed it, and begun another
+ * Whether an agent is gone whose programs have the session open nowhere. The user may have renamed it, and begun another
  * conversation while the planner was off, or have sent it to the background, where one without a name gets a new one:
  * only the time at which a program was started still tells, until a hook does.
  */
-async function hasLeftClaude(
+async function hasLeftPrograms(
   open: readonly OpenConversation[],
   { id }: Session,
   events: readonly SessionEvent[],
@@ -184,14 +191,14 @@ const takers = processWide(
 
 /** Follows a session that the user's own agent began, and ends it once nothing is open that may be it. */
 async function lookOutside(
-  inClaude: OpenConversation[] | null,
+  inPrograms: OpenConversation[] | null,
   session: Session,
   events: SessionEvent[],
   asked: number,
 ) {
   const { id, agent, startedAt: since } = session;
   const heardAt = lastHeardAt(session, events);
-  const open: Open[] | null = agent === "claude" ? inClaude : openInCodex();
+  const open: Open[] | null = inPrograms ?? lockedBy(agent);
   let known = takers.get(id);
   const { program: seen = "" } = programs.get(id) ?? {};
   // Its user may have begun another conversation in the same program.
@@ -234,9 +241,9 @@ async function mayGoOnIn(open: Open[], { id, agent, startedAt: since }: Session)
 
 type Open = Pick<OpenConversation, "conversation" | "startedAt"> & Partial<OpenConversation>;
 
-/** Codex doesn't tell when its programs were started. */
-function openInCodex(): Open[] | null {
-  const locks = codexLocks();
+/** Locks don't tell when their programs were started. */
+function lockedBy(agent: Agent): Open[] | null {
+  const locks = DRIVERS[agent].sessions.locks();
   const open = [...(locks ?? [])].filter(([, since]) => since !== null);
   return locks && open.map(([conversation]) => ({ conversation, startedAt: 0 }));
 }
@@ -285,25 +292,25 @@ async function end(session: Session, conversations = conversationsOf(session)): 
 }
 
 /**
- * Whether Claude Code goes on with a session whose program ends. Its user may have sent it to the background first, where
+ * Whether the agent goes on with a session whose program ends. Its user may have sent it to the background first, where
  * another program works with a copy of the conversation.
  */
 export async function goesOnWithout(sessionId: string, left: unknown): Promise<boolean> {
   const session = await store.getSession(sessionId);
-  if (session?.agent !== "claude" || !isUuid(left) || !(await mayAsk(session))) return false;
+  if (!session || !isUuid(left) || !(await mayAsk(session))) return false;
   // The program that ends may still be listed.
-  const open = (await openInClaude())?.filter(({ conversation }) => conversation !== left) ?? [];
+  const open = (await programsOf(session.agent))?.filter(({ conversation }) => conversation !== left) ?? [];
   const own = await ownIn(open, session);
   if (own) await goOnWith(session, own);
   return own !== undefined;
 }
 
-/** Has the session follow Claude Code to another conversation, which begins a moment after the one before has ended. */
+/** Has the session follow its agent to another conversation, which begins a moment after the one before has ended. */
 export async function followToNext(sessionId: string): Promise<void> {
   for (let tries = 0; tries < 5; tries++) {
     await setTimeout(500);
     const session = await store.getSession(sessionId);
-    const open = session && (await mayAsk(session)) ? await openInClaude() : null;
+    const open = session && (await mayAsk(session)) ? await programsOf(session.agent) : null;
     const own = open && (await ownIn(open, session!));
     if (!own) return;
     await goOnWith(session!, own);

@@ -1,8 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, renameSync } from "node:fs";
 import { join } from "node:path";
+import { DRIVERS } from "../agents/drivers.ts";
 import { runsHere } from "../agents/this-device.ts";
 import { localTools, toolsCheckedAt } from "../agents/tools.ts";
-import { trustCheck, trustForClaude, trustForCodex } from "../agents/trust.ts";
 import { areaFolder, projectFolder } from "../device/bindings.ts";
 import { deviceConfig } from "../device/config.ts";
 import { workspacesDir } from "../device/data-dir.ts";
@@ -89,16 +89,15 @@ export function reopenProblem(session: Pick<Session, "agent" | "surface" | "devi
 export function trustAhead(agent: Agent, folder: string): void {
   if (!deviceConfig().trustFolders) return;
   try {
-    if (agent === "claude") trustForClaude(folder);
-    else trustForCodex(folder);
+    DRIVERS[agent].settings.trust(folder);
   } catch (failure) {
     console.error("[ombrisk] couldn't answer the folder question ahead", failure);
   }
 }
 
-/** Whether the agent will still ask that. */
+/** Whether the agent will still ask that in a terminal. */
 export const asksForTrust = (agent: Agent, folder: string): boolean =>
-  agent === "claude" && (trustCheck()?.(folder) ?? false);
+  DRIVERS[agent].settings.trustCheck()?.(folder) ?? false;
 
 export function withTrustHint(message: string, hint: boolean): string {
   if (!hint) return message;

@@ -1,6 +1,6 @@
 import { activeDevice, computerAccessProblem } from "../account/connection.ts";
 import { conversationFolder } from "../agents/conversations.ts";
-import { codexLocks, openInClaude } from "../agents/open-conversations.ts";
+import { DRIVERS } from "../agents/drivers.ts";
 import { openUrl } from "../agents/process.ts";
 import { runsHere } from "../agents/this-device.ts";
 import { cliCommand } from "../agents/tools.ts";
@@ -42,7 +42,6 @@ import {
   withTrustHint,
 } from "./place.ts";
 import { awaitConnection, knowsTask } from "./signals.ts";
-import { CLOUD_PAGE, isCodexTaskLink } from "./surfaces.ts";
 import { keepConversation } from "./telemetry.ts";
 import { openTerminal } from "./terminal.ts";
 
@@ -113,26 +112,12 @@ async function resume(sessionId: string, target: Surface | null, reopen: boolean
 
 const ONE_PLACE = "If its earlier terminal is still open, go on there, or close it first.";
 
-/**
- * Codex goes on with a conversation in one place only: a second terminal would cut the first one off. Claude Code opens
- * no terminal for one that it has in the background, whose agent would lose its access to the planner all the same.
- */
+/** Whether the conversation may be open elsewhere. The session can't go on where its agent wouldn't open it again. */
 async function mayBeOpen({ id, agent, cliSessionId }: Session): Promise<boolean> {
   if (!cliSessionId) return false;
-  if (agent === "claude") {
-    const open = (await openInClaude())?.filter(({ conversation }) => conversation === cliSessionId) ?? [];
-    if (open.some(({ isInBackground }) => isInBackground)) {
-      refuse(
-        "Claude Code has this conversation in the background. Open it there with the command claude agents.",
-      );
-    }
-    return open.length > 0;
-  }
-  const locks = codexLocks();
-  if (locks?.get(cliSessionId)) {
-    refuse("Codex still has this conversation open. Go on in its terminal, or close that first.");
-  }
-  if (locks) return false;
+  const open = await DRIVERS[agent].sessions.isOpen(cliSessionId, cliCommand(agent));
+  if (typeof open === "string") refuse(open);
+  if (open !== null) return open;
   // Who has handed work back tells no more of its end.
   const events = await store.sessionEvents(id);
   return events.findLast(({ kind }) => !isNeutralEvent(kind))?.kind !== "ended";
@@ -187,8 +172,8 @@ export function resumeProblem(session: Session, target: Surface | null, reopen =
 
 /** Why the session's agent can't be opened there on this computer. */
 export function openProblem({ agent }: Session, surface: Surface): string | null {
-  // Codex' cloud is opened by its address.
-  return surface === "cloud" && agent === "codex" ? null : installProblem(agent, surface);
+  // Another cloud is opened by its address.
+  return surface === "cloud" && !DRIVERS[agent].cloud.inTerminal ? null : installProblem(agent, surface);
 }
 
 const agentProblem = async (session: Session, task: Task, surface: Surface): Promise<string | null> =>
@@ -217,10 +202,10 @@ type Continued = { session: Session; task: Task; folder: string };
 /** Each opens the agent and answers what it did. */
 const OPEN: Record<Surface, (continued: Continued) => Promise<string>> = {
   async terminal(continued) {
-    const { agent, status, cliSessionId } = continued.session;
+    const { status, cliSessionId } = continued.session;
     await openAgain(continued, "resume", (conversation) => ({
       endedAt: null,
-      cliSessionId: agent === "claude" ? conversation : cliSessionId,
+      cliSessionId: conversation ?? cliSessionId,
       ...((status === "closed" || status === "failed") && { status: "running" }),
     }));
     return reopenedText(isLiveSession({ status }));
@@ -228,20 +213,20 @@ const OPEN: Record<Surface, (continued: Continued) => Promise<string>> = {
 
   async desktop({ session: { agent, surface, cliSessionId } }) {
     const conversation = surface === "terminal" && isUuid(cliSessionId) ? cliSessionId : null;
-    const claude = conversation ? `claude://resume?session=${conversation}` : "claude://code/needs-input";
-    refuseIf(await openUrl(agent === "claude" ? claude : "codex://launch"));
+    refuseIf(await openUrl(DRIVERS[agent].sessions.appLink.resume(conversation)));
     return openedInApp(agent);
   },
 
-  async cloud({ session, task, folder }) {
-    if (session.agent === "codex") {
-      refuseIf(await openUrl(isCodexTaskLink(session.url) ? session.url : CLOUD_PAGE.codex));
-      return `Opened ${CLOUD_LABEL.codex}`;
+  async cloud({ session: { id, agent, url }, task, folder }) {
+    const { cloud } = DRIVERS[agent];
+    if (!cloud.inTerminal) {
+      refuseIf(await openUrl(cloud.tasks.isLink(url) ? url : cloud.page));
+      return `Opened ${CLOUD_LABEL[agent]}`;
     }
-    const command = `${cliCommand("claude")} --teleport`;
+    const command = cloud.inTerminal.pull(cliCommand(agent));
     const title = safeText(`${task.key} · teleport`, 60);
-    refuseIf(await openTerminal({ scripts: sessionFolder(session.id), folder, title, command }));
-    return "Opened a terminal to pull the cloud session in (claude --teleport)";
+    refuseIf(await openTerminal({ scripts: sessionFolder(id), folder, title, command }));
+    return cloud.inTerminal.pulled;
   },
 };
 
@@ -274,9 +259,6 @@ async function openAgain(
   for (const ask of asks) await withdrawAsk(ask.id).catch(() => {});
 }
 
-/** Claude Code deletes conversations in which nothing happened for so long. */
-const KEPT_MS = 30 * 24 * 3_600_000;
-
 /** What also happens to a session whose agent doesn't work. */
 const NO_WORK: readonly string[] = [
   "resumed",
@@ -288,17 +270,18 @@ const NO_WORK: readonly string[] = [
 ] satisfies EventKind[];
 
 /**
- * Whether there is a conversation to go on with. Claude Code is given the id of its own before it begins one, and never
- * does in a terminal that didn't open or was closed at its first question.
+ * Whether there is a conversation to go on with. An agent that is given the id of its own before it begins one never does
+ * in a terminal that didn't open or was closed at its first question.
  */
 async function goesOn(session: Session): Promise<boolean> {
   const { id, agent, cliSessionId } = session;
-  if (agent !== "claude" || !cliSessionId || (await conversationFolder(agent, cliSessionId))) return true;
+  const { takesId, keepsFor } = DRIVERS[agent].sessions;
+  if (!takesId || !cliSessionId || (await conversationFolder(agent, cliSessionId))) return true;
   const events = await store.sessionEvents(id);
   if (!knowsTask(events)) return false;
   const worked = events.findLast(({ kind }) => !NO_WORK.includes(kind))!;
-  if (Date.now() - momentOf(worked.at) < KEPT_MS) return true;
+  if (Date.now() - momentOf(worked.at) < keepsFor) return true;
   // In a new conversation it would do its work again.
-  if (isHandedBack(session)) refuse("Claude Code has deleted this conversation.");
+  if (isHandedBack(session)) refuse(`${AGENT_LABEL[agent]} has deleted this conversation.`);
   return false;
 }

@@ -1,6 +1,5 @@
-import { toolAhead } from "../agents/conversations.ts";
+import { DRIVERS } from "../agents/drivers.ts";
 import { issueEvent, sessionIssue } from "../agents/issues.ts";
-import { deviceConfig, updateDevice } from "../device/config.ts";
 import { isUuid } from "../device/random-id.ts";
 import { cutOffSessions } from "../device/tokens.ts";
 import { AGENT_LABEL } from "../domain/agents.ts";
@@ -19,7 +18,6 @@ import {
   describeToolUse,
   holdsPermission,
   noteTurn,
-  ownQuestion,
   restsSince,
   toolName,
   withdrawAsk,
@@ -137,16 +135,14 @@ export async function hookSession(
 ): Promise<Session | null> {
   const session = sessionId === hookedId ? await store.getSession(sessionId) : null;
   if (!session || !(await mayAsk(session))) return null;
-  if (session.agent === "claude") await follow(session, conversation);
+  if (hooksOf(session).nameConversation) await follow(session, conversation);
   return session;
 }
 
-/** Codex asks its user once whether these hooks may run: from the first call on, nobody needs to be told. */
-const SHOW_CODEX_HOOKS: readonly HookKind[] = ["start", "prompt", "tool", "stop"];
+const hooksOf = ({ agent }: Session) => DRIVERS[agent].sessions.hooks;
 
-export function noteCodexHooks({ agent }: Session): void {
-  if (agent === "codex" && !deviceConfig().codexHooksSeen) updateDevice({ codexHooksSeen: true });
-}
+/** Those that an agent runs only once its user has allowed them. */
+const ALLOWED_ONCE: readonly HookKind[] = ["start", "prompt", "tool", "stop"];
 
 /** An agent whose turn is over waits for no permission: one that was refused in its terminal is told by nothing else. */
 const ENDS_TURN: readonly HookKind[] = ["stop", "turn", "failure", "prompt"];
@@ -160,11 +156,12 @@ export const recordSignal = (signal: HookSignal): Promise<void> =>
 async function record({ sessionId, hookedId, kind, payload }: HookSignal): Promise<void> {
   const session = sessionId === hookedId ? await store.getSession(sessionId) : null;
   if (!session) return;
-  if (session.agent === "claude" || kind === "start") await follow(session, payload.session_id);
+  const { nameConversation, runAside, noteRun } = hooksOf(session);
+  if (nameConversation || kind === "start") await follow(session, payload.session_id);
   if (!(await mayAsk(session))) return;
   // Codex has each conversation named in another one, which tells of its turn too.
   if (kind === "turn" && payload["thread-id"] !== conversationOf(session)) return;
-  if (SHOW_CODEX_HOOKS.includes(kind)) noteCodexHooks(session);
+  if (ALLOWED_ONCE.includes(kind)) noteRun();
   if (kind === "stop" && delegates(sessionId, payload)) return;
   // One of its agents is done, which counts as a prompt. Others may still ask for permissions.
   if (kind === "prompt" && delegating.has(sessionId)) return goOn(sessionId);
@@ -186,8 +183,8 @@ async function record({ sessionId, hookedId, kind, payload }: HookSignal): Promi
     }
     case "tool":
       await endAnsweredHolds(sessionId, payload);
-      // Codex waits for none of its hooks: that of a turn's last tool may be heard after its end.
-      if (session.agent === "codex" && Date.now() - restsSince(sessionId) < LATE_MS) return;
+      // That of a turn's last tool may be heard after its end.
+      if (runAside && Date.now() - restsSince(sessionId) < LATE_MS) return;
       return goOn(sessionId);
     case "failure": {
       const code = payload.error_type ?? payload.error;
@@ -221,9 +218,9 @@ function delegates(sessionId: string, { background_tasks: tasks }: HookSignal["p
   return isWaiting;
 }
 
-/** Codex waits for none of its hooks: what a turn asks at once may be heard before that it began. */
-async function asksAlready({ id, agent }: Session): Promise<boolean> {
-  const attention = agent === "codex" ? attentionOf(await store.sessionEvents(id)) : null;
+/** What a turn asks at once may be heard before that it began. */
+async function asksAlready(session: Session): Promise<boolean> {
+  const attention = hooksOf(session).runAside ? attentionOf(await store.sessionEvents(session.id)) : null;
   const asks = attention?.kind === "permission" || attention?.kind === "question";
   return asks && Date.now() - momentOf(attention.at) < LATE_MS;
 }
@@ -251,23 +248,11 @@ const asksItself = (agent: string, question: string): Notice => [
 
 function noticeOf(payload: HookSignal["payload"], session: Session): Notice | null {
   const agent = AGENT_LABEL[session.agent];
-  const { notification_type: type, session_id: conversation = session.cliSessionId } = payload;
-  switch (type) {
-    case "permission_prompt": {
-      const { name, input } = toolAhead(conversation) ?? {};
-      const question = ownQuestion(name, input);
-      if (question) return asksItself(agent, question);
-      return ["permission", permissionThereText(agent)];
-    }
-    case "elicitation_dialog":
-    case "agent_needs_input":
-      return ["input", `${agent} asks for your input in its terminal`];
-    // It goes on by itself.
-    case "quota_auto_resume_fired":
-      return null;
-    default:
-      return waits(agent);
-  }
+  const need = hooksOf(session).readNotice(payload, session.cliSessionId);
+  if (!need) return null;
+  if (need.question) return asksItself(agent, need.question);
+  if (need.kind === "permission") return ["permission", permissionThereText(agent)];
+  return need.kind === "input" ? ["input", `${agent} asks for your input in its terminal`] : waits(agent);
 }
 
 /** Who answers a permission in the terminal has the tool run: the planner needn't ask any more. */
@@ -303,11 +288,7 @@ async function heldAsks(sessionId: string): Promise<SessionAsk[]> {
   return asks.filter(({ kind }) => kind === "permission");
 }
 
-/** A Codex session waits for a permission that the user gives in its terminal. */
-export const notePermissionAsked = ({ id }: Session, use: string): Promise<void> =>
-  store.addSessionEvent(id, "permission", use);
-
-/** Claude Code takes the answer to a question of its own in its terminal alone. */
+/** An agent takes the answer to a question of its own in its terminal alone. */
 export const noteOwnQuestion = ({ id, agent }: Session, question: string): Promise<void> =>
   store.addSessionEvent(id, ...asksItself(AGENT_LABEL[agent], question));
 

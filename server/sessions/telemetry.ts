@@ -1,5 +1,7 @@
+import type { Count, Metric } from "../agents/driver.ts";
+import { DRIVERS } from "../agents/drivers.ts";
 import { matches, recordOf, recordsOf } from "../domain/json.ts";
-import type { Session, TokenCounts } from "../domain/types.ts";
+import type { Session } from "../domain/types.ts";
 import { addTokens, NO_TOKENS, tokenTotal } from "../domain/usage.ts";
 import { inTurn } from "../process/in-turn.ts";
 import { store } from "../store/facade.ts";
@@ -12,60 +14,14 @@ const MOST_CONVERSATIONS = 20;
 const MOST_MODELS = 5;
 
 /** What one export adds to a conversation. */
-type Use = {
-  tokens: TokenCounts;
-  /** Codex counts what came from its cache as input too. */
-  codexInput: number;
-  costUsd: number;
-  activeSeconds: number;
-  models: Set<string>;
-};
+type Use = Record<Count, number> & { models: Set<string> };
 
 /** By conversation; null stands for the one that the session is known for. */
 type Export = Map<string | null, Use>;
 
-const CLAUDE_TOKENS: Record<string, keyof TokenCounts> = {
-  input: "input",
-  output: "output",
-  cacheRead: "cacheRead",
-  cacheCreation: "cacheWrite",
-};
-const CODEX_TOKENS: Record<string, keyof TokenCounts> = {
-  cached_input: "cacheRead",
-  cache_write_input: "cacheWrite",
-  output: "output",
-};
-
-function countTokens(use: Use, names: Record<string, keyof TokenCounts>, name = "", value: number): boolean {
-  if (!Object.hasOwn(names, name)) return false;
-  use.tokens[names[name]!] += Math.round(value);
-  return true;
-}
-
-/** Adds a metric's value; false when that kind of value isn't counted. */
-const METRICS: Record<string, (use: Use, value: number, attributes: Map<string, string>) => boolean> = {
-  "claude_code.token.usage": (use, value, attributes) =>
-    countTokens(use, CLAUDE_TOKENS, attributes.get("type"), value),
-  "claude_code.cost.usage": (use, value) => {
-    use.costUsd += value;
-    return true;
-  },
-  "claude_code.active_time.total": (use, value, attributes) => {
-    if (attributes.get("type") !== "cli") return false;
-    use.activeSeconds += value;
-    return true;
-  },
-  "codex.turn.token_usage": (use, value, attributes) => {
-    const type = attributes.get("token_type");
-    if (type !== "input") return countTokens(use, CODEX_TOKENS, type, value);
-    use.codexInput += Math.round(value);
-    return true;
-  },
-  "codex.turn.e2e_duration_ms": (use, value) => {
-    use.activeSeconds += value / 1000;
-    return true;
-  },
-};
+const METRICS = new Map<unknown, Metric>(
+  Object.values(DRIVERS).flatMap(({ sessions }) => Object.entries(sessions.metrics)),
+);
 
 /** Adds what an agent exported to what its session used. */
 export async function recordUsage(sessionId: string, metrics: unknown, cli: string | null): Promise<void> {
@@ -82,9 +38,9 @@ function readExport(metrics: unknown, cli: string | null): Export {
     }
   }
   for (const [conversation, use] of found) {
-    const { tokens, codexInput, costUsd, activeSeconds } = use;
-    tokens.input += Math.max(0, codexInput - tokens.cacheRead - tokens.cacheWrite);
-    if (tokenTotal(tokens) + costUsd + activeSeconds === 0) found.delete(conversation);
+    use.input += Math.max(0, use.inputWithCache - use.cacheRead - use.cacheWrite);
+    use.activeSeconds += use.activeMs / 1000;
+    if (tokenTotal(use) + use.costUsd + use.activeSeconds === 0) found.delete(conversation);
   }
   return found;
 }
@@ -95,32 +51,39 @@ function readMetric(
   shared: [string, string][],
   cli: string | null,
 ): void {
-  const add = typeof name === "string" && Object.hasOwn(METRICS, name) ? METRICS[name]! : null;
+  const metric = METRICS.get(name);
   const total = recordOf(sum);
   const data = total ?? recordOf(histogram);
   // A running total would count everything again with each export.
   const isDelta =
     data?.aggregationTemporality === 1 || data?.aggregationTemporality === "AGGREGATION_TEMPORALITY_DELTA";
-  if (!add || !isDelta) return;
+  if (!metric || !isDelta) return;
 
   for (const point of recordsOf(data.dataPoints, 256)) {
     const value = Number(total ? (point.asDouble ?? point.asInt) : point.sum);
     if (!Number.isFinite(value) || value <= 0) continue;
     const attributes = new Map([...shared, ...attributesOf(point.attributes)]);
+    const count = countOf(metric, attributes);
+    if (!count) continue;
     const named = attributes.get("session.id");
     const conversation = matches(named, CONVERSATION) ? named : cli;
     const use = found.get(conversation) ?? {
-      tokens: { ...NO_TOKENS },
-      codexInput: 0,
-      costUsd: 0,
-      activeSeconds: 0,
+      ...NO_TOKENS,
+      ...{ inputWithCache: 0, costUsd: 0, activeSeconds: 0, activeMs: 0 },
       models: new Set(),
     };
-    if (!add(use, value, attributes)) continue;
+    use[count] += count === "costUsd" || count === "activeSeconds" ? value : Math.round(value);
     found.set(conversation, use);
     const model = attributes.get("model");
     if (matches(model, MODEL)) use.models.add(model);
   }
+}
+
+function countOf(metric: Metric, attributes: Map<string, string>): Count | null {
+  if (typeof metric === "string") return metric;
+  const [attribute, counts] = metric;
+  const value = attributes.get(attribute) ?? "";
+  return Object.hasOwn(counts, value) ? counts[value]! : null;
 }
 
 const attributesOf = (list: unknown): [string, string][] =>
@@ -139,7 +102,7 @@ async function addUsage(sessionId: string, found: Export): Promise<void> {
     const key = conversation ?? ownConversation(session);
     const before = conversations.get(key);
     if (before || conversations.size < MOST_CONVERSATIONS) {
-      conversations.set(key, addTokens(before ?? NO_TOKENS, use.tokens));
+      conversations.set(key, addTokens(before ?? NO_TOKENS, use));
     }
     costUsd += use.costUsd;
     activeSeconds += use.activeSeconds;

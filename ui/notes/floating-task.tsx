@@ -155,7 +155,7 @@ function AgentProgress({ agent, words, detail, plan }: AgentWords & { agent: Age
   return (
     <section className="agent" aria-label={t("Agent progress")} aria-live="polite">
       <p className="who">
-        <AgentIcon agent={agent} className={`text-${agent}`} />
+        <AgentIcon agent={agent} />
         <span className="truncate">
           <span className="name">{t(AGENT_LABEL[agent])} · </span>
           <span className="words">{words}</span>

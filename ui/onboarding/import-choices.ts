@@ -1,3 +1,4 @@
+import { AGENTS } from "../../server/domain/agents.ts";
 import type { AreaCandidate, FolderCandidate, FoundWork } from "../../server/domain/found-work.ts";
 import type { Agent } from "../../server/domain/types.ts";
 
@@ -105,7 +106,9 @@ export function importPlan({ projects, areas }: FoundWork, choices: Choices) {
 export type ImportPlan = ReturnType<typeof importPlan>;
 
 /** It is known of some work only that there was any: its time is 0. */
-function lastAgent({ used: { claude, codex } }: FolderCandidate): Agent | null {
-  if (codex === undefined) return claude === undefined ? null : "claude";
-  return codex > (claude ?? -1) ? "codex" : "claude";
+function lastAgent({ used }: FolderCandidate): Agent | null {
+  const [last = null] = AGENTS.filter((agent) => used[agent] !== undefined).sort(
+    (one, other) => used[other]! - used[one]!,
+  );
+  return last;
 }

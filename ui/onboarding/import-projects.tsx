@@ -1,6 +1,7 @@
 "use client";
 
 import { type Dispatch, type SetStateAction, useEffect, useEffectEvent, useMemo, useState } from "react";
+import { AGENTS } from "../../server/domain/agents.ts";
 import { dateOnly } from "../../server/domain/dates.ts";
 import type { FoundWork } from "../../server/domain/found-work.ts";
 import { listOf, type Translator } from "../../server/domain/translate.ts";
@@ -112,8 +113,9 @@ export function ImportProjects({ areas, auto = false, onClose }: ImportProps) {
     >
       <header className="px-5 pt-4 pb-3">
         <h2 className="flex items-center gap-2 font-medium text-fg text-view">
-          <AgentIcon agent="claude" className="text-claude" />
-          <AgentIcon agent="codex" className="text-codex" />
+          {AGENTS.map((agent) => (
+            <AgentIcon key={agent} agent={agent} />
+          ))}
           {title}
         </h2>
         <p className="mt-1.5 text-pretty text-control text-mut">

@@ -1,9 +1,10 @@
 import { type Dispatch, memo, type ReactNode, type SetStateAction } from "react";
-import { HARNESS_LABEL } from "../../server/domain/agents.ts";
+import { AGENTS, HARNESS_LABEL, harnessAgent } from "../../server/domain/agents.ts";
 import { dayDiff, toDateStr } from "../../server/domain/dates.ts";
 import type { AreaCandidate, FolderCandidate, FolderMatch } from "../../server/domain/found-work.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type { Area } from "../../server/domain/types.ts";
+import { CLI_LABEL } from "../sessions/run-words.ts";
 import { AgentIcon, AreaMark, Icon } from "../shell/icons.tsx";
 import { useTranslation } from "../shell/language.tsx";
 import { Button, Menu } from "../shell/ui.tsx";
@@ -203,8 +204,7 @@ export const ProjectRow = memo(function ProjectRow({
       end={
         <>
           <span className="flex flex-none gap-1" title={sourcesText(sources, t)}>
-            {used.claude !== undefined && <AgentIcon agent="claude" className="text-claude" />}
-            {used.codex !== undefined && <AgentIcon agent="codex" className="text-codex" />}
+            {AGENTS.map((agent) => used[agent] !== undefined && <AgentIcon key={agent} agent={agent} />)}
           </span>
           <span className="w-28 flex-none text-right text-control text-mut max-sm:w-19">{end}</span>
         </>
@@ -246,7 +246,9 @@ export const ProjectRow = memo(function ProjectRow({
 
 const sourcesText = (sources: FolderCandidate["sources"], t: Translator) =>
   sources
-    .map((source) => (source === "claude-cli" ? t("Claude Code CLI") : t(HARNESS_LABEL[source])))
+    .map((source) =>
+      source.endsWith("-cli") ? t(CLI_LABEL[harnessAgent(source)]) : t(HARNESS_LABEL[source]),
+    )
     .join(", ");
 
 /** How long ago a folder was last worked in, by the calendar. Nothing for one that never was. */

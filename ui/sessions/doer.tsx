@@ -1,4 +1,4 @@
-import { AGENT_LABEL, DOER_LABEL } from "../../server/domain/agents.ts";
+import { AGENT_LABEL, AGENTS, DOER_LABEL } from "../../server/domain/agents.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type { Doer, Project } from "../../server/domain/types.ts";
 import { AgentIcon, Icon } from "../shell/icons.tsx";
@@ -8,11 +8,7 @@ import type { MenuItem } from "../shell/ui.tsx";
 
 export function DoerIcon({ doer }: { doer: Doer | null | undefined }) {
   if (doer === "human") return <Icon name="user" size={14} />;
-  return doer ? (
-    <AgentIcon agent={doer} style={{ color: `var(--${doer})` }} />
-  ) : (
-    <Icon name="terminal" size={14} />
-  );
+  return doer ? <AgentIcon agent={doer} /> : <Icon name="terminal" size={14} />;
 }
 
 /** The last one leaves it to the project, which may not say: `open` is what holds then. */
@@ -22,8 +18,7 @@ export const doerItems = (
   t: Translator,
 ): MenuItem[] => [
   { value: "human", icon: <DoerIcon doer="human" />, label: t("You"), hint: t("No agent session") },
-  { value: "claude", icon: <DoerIcon doer="claude" />, label: AGENT_LABEL.claude },
-  { value: "codex", icon: <DoerIcon doer="codex" />, label: AGENT_LABEL.codex },
+  ...AGENTS.map((agent) => ({ value: agent, icon: <DoerIcon doer={agent} />, label: AGENT_LABEL[agent] })),
   {
     value: "",
     icon: <DoerIcon doer={project?.agent ?? open.doer} />,

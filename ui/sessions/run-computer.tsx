@@ -51,11 +51,7 @@ function ToolsLine({ computer, agent }: { computer: Device; agent: Agent }) {
   if (!computer.checkedAt) return <p>{t("Hasn't said what it has installed yet")}</p>;
   return (
     <p>
-      <AgentIcon
-        agent={agent}
-        size={12}
-        className={cx("mr-1.5 inline align-[-1.5px]", agent === "claude" ? "text-claude" : "text-codex")}
-      />
+      <AgentIcon agent={agent} size={12} className="mr-1.5 inline align-[-1.5px]" />
       {toolFacts(agent, computer.agents[agent], t).map(({ text, isThere }, index) => (
         <Fragment key={text}>
           {index > 0 && " · "}

@@ -83,7 +83,7 @@ export function AgentQuestion({ agent, task, onChoose }: AgentProps) {
               onChoose={() => onChoose(offered)}
             >
               <span className="flex items-center gap-2 text-fg2">
-                <AgentIcon agent={offered} className={offered === "claude" ? "text-claude" : "text-codex"} />
+                <AgentIcon agent={offered} />
                 {t(AGENT_LABEL[offered])}
               </span>
             </Option>

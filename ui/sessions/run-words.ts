@@ -9,6 +9,9 @@ export const CLI_LABEL: Record<Agent, string> = { claude: "Claude Code CLI", cod
 /** Whose servers the agent's cloud runs on. */
 const CLOUD_MAKER: Record<Agent, string> = /* not translated */ { claude: "Anthropic", codex: "OpenAI" };
 
+/** What a session is called in the agent's app. */
+const BEGUN: Record<Agent, string> = /* translated */ { claude: "Code session", codex: "thread" };
+
 /** Null until the computer has said what it has. */
 export const toolsOf = (computer: Device | null, agent: Agent | null): AgentTools | null =>
   computer?.checkedAt && agent ? computer.agents[agent] : null;
@@ -46,9 +49,8 @@ export function surfaceText(agent: Agent, surface: Surface, tools: AgentTools | 
     return t("{0}{1} in a new terminal, connected to Tavrenly.", [t(AGENT_LABEL[agent]), version]);
   }
   if (surface === "desktop") {
-    const begun = agent === "claude" ? t("Code session") : t("thread");
     return t("A new {0} in the {1} with the first message written. You send it there.", [
-      begun,
+      t(BEGUN[agent]),
       t(APP_LABEL[agent]),
     ]);
   }

@@ -1,5 +1,5 @@
 import { REOPEN_CONFIRM } from "../../server/domain/sessions.ts";
-import type { ActionResult } from "../../server/domain/types.ts";
+import type { ActionResult, Agent } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { userAgrees } from "../shell/agreement.ts";
 import { Icon } from "../shell/icons.tsx";
@@ -31,12 +31,14 @@ export function ReopenButton({ session, run, disabled }: ButtonProps) {
   );
 }
 
+const OPEN_APP: Record<Agent, string> = { claude: "Open the Claude app", codex: "Open the Codex app" };
+
 export function OpenAppButton({ session, run, disabled }: ButtonProps) {
   const t = useTranslation();
   return (
     <Button disabled={disabled} onClick={() => run(() => resumeSessionOrAsk(session))}>
       <Icon name="appWindow" size={14} />
-      {session.agent === "claude" ? t("Open the Claude app") : t("Open the Codex app")}
+      {t(OPEN_APP[session.agent])}
     </Button>
   );
 }

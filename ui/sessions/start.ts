@@ -1,3 +1,4 @@
+import { isAgent } from "../../server/domain/agents.ts";
 import type { ActionResult, Doer, Session, Surface } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { send } from "../shell/events.ts";
@@ -18,7 +19,7 @@ export async function startSessionOrAsk(
   doer: Doer | null | undefined,
   surface?: Surface | null,
 ): Promise<ActionResult> {
-  const agent = doer === "claude" || doer === "codex" ? doer : null;
+  const agent = isAgent(doer) ? doer : null;
   const answer = await actions.startSessionAction(taskId, agent, surface);
   if (!answer.remote) return answer;
   const { deviceId = null, pinned, missingHere } = answer;

@@ -57,7 +57,7 @@ export function ComputerSettings({ name, elsewhere, encrypted, found }: Computer
       >
         {AGENTS.map((agent) => (
           <SettingsRow key={agent} label={t(AGENT_LABEL[agent])}>
-            <AgentIcon agent={agent} className={agent === "claude" ? "text-claude" : "text-codex"} />
+            <AgentIcon agent={agent} />
             <span>{found ? programsOf(agent, found[agent], t) : t("Looking…")}</span>
           </SettingsRow>
         ))}

@@ -1,10 +1,11 @@
+import type { Agent } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { useAction } from "../shell/action.ts";
 import { useDraft } from "../shell/kept-fields.ts";
 import { isEnter } from "../shell/text-fields.tsx";
 
 type TextProps = {
-  name: "name" | "claudeCommand" | "codexCommand";
+  name: "name" | `${Agent}Command`;
   /** The accessible name. */
   label: string;
   stored: string;

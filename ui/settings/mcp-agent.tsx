@@ -33,11 +33,11 @@ export function AgentSetup({ agent, mcp, shown, action: { pending, run } }: Setu
   const { url, cloud, links } = mcp;
   const token = mcp.local?.token ?? "";
   const text = setupText(agent, mcp, token);
-  const isCommand = cloud || agent === "claude";
+  const isCommand = cloud || SETUP[agent].isCommand;
   return (
     <div className="grid grid-cols-1 gap-2 px-4 py-3">
       <div className="flex flex-wrap items-center gap-2">
-        <AgentIcon agent={agent} className={agent === "claude" ? "text-claude" : "text-codex"} />
+        <AgentIcon agent={agent} />
         <span className="font-medium text-fg">{AGENT_LABEL[agent]}</span>
         <span className="min-w-0 flex-auto text-control text-mut">{links && t(LINKS[links[agent]])}</span>
         <span className="flex gap-2">
@@ -53,7 +53,7 @@ export function AgentSetup({ agent, mcp, shown, action: { pending, run } }: Setu
           />
         </span>
       </div>
-      {(cloud || agent === "codex") && (
+      {(cloud || !isCommand) && (
         <pre className="code my-0 wrap-anywhere">{cloud || shown ? text : setupText(agent, mcp, HIDDEN)}</pre>
       )}
       <p className="text-pretty text-control text-mut">{hintFor(agent, mcp, t)}</p>
@@ -61,37 +61,42 @@ export function AgentSetup({ agent, mcp, shown, action: { pending, run } }: Setu
   );
 }
 
-/** What sets the agent up: commands, or the lines for its configuration. */
-function setupText(agent: Agent, { url, cloud }: McpSettingsData, token: string): string {
-  if (cloud) return signInCommands(agent, url).join("\n");
-  return agent === "claude"
-    ? `claude mcp add --transport http --scope user ${MCP_NAME} ${url} --header "Authorization: Bearer ${token}"`
-    : `# ~/.codex/config.toml
+/** How each agent is set up by hand with this computer's token, and what else uses what was set up. */
+const SETUP: Record<
+  Agent,
+  { isCommand: boolean; text: (url: string, token: string) => string; hint: string; alsoFor: string }
+> = {
+  claude: {
+    isCommand: true,
+    text: (url, token) =>
+      `claude mcp add --transport http --scope user ${MCP_NAME} ${url} --header "Authorization: Bearer ${token}"`,
+    hint: "Connect adds Tavrenly to Claude Code for all your projects, with your token, without showing it. The Claude app's Code sessions use it too.",
+    alsoFor: "The Claude app's Code sessions use it too.",
+  },
+  codex: {
+    isCommand: false,
+    text: (url, token) => `# ~/.codex/config.toml
 [mcp_servers.${MCP_NAME}]
 url = "${url}"
-http_headers = { Authorization = "Bearer ${token}" }`;
+http_headers = { Authorization = "Bearer ${token}" }`,
+    hint: "The Codex CLI and the Codex app share this file. Sessions started from Tavrenly don't need it: they get their own token.",
+    alsoFor: "The Codex CLI and the Codex app share it.",
+  },
+};
+
+function setupText(agent: Agent, { url, cloud }: McpSettingsData, token: string): string {
+  return cloud ? signInCommands(agent, url).join("\n") : SETUP[agent].text(url, token);
 }
 
 function hintFor(agent: Agent, { cloud, local }: McpSettingsData, t: Translator): string {
-  if (!cloud) {
-    return agent === "claude"
-      ? t(
-          "Connect adds Tavrenly to Claude Code for all your projects, with your token, without showing it. The Claude app's Code sessions use it too.",
-        )
-      : t(
-          "The Codex CLI and the Codex app share this file. Sessions started from Tavrenly don't need it: they get their own token.",
-        );
-  }
-  const alsoFor =
-    agent === "claude"
-      ? t("The Claude app's Code sessions use it too.")
-      : t("The Codex CLI and the Codex app share it.");
+  const { hint, alsoFor } = SETUP[agent];
+  if (!cloud) return t(hint);
   return local
     ? t(
         "Connect sets it up for all your projects and opens a terminal where it signs in: allow it in the browser page that opens. {0}",
-        [alsoFor],
+        [t(alsoFor)],
       )
     : t("Run these in a terminal on your computer. The second opens a browser page where you allow it. {0}", [
-        alsoFor,
+        t(alsoFor),
       ]);
 }

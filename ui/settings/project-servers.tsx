@@ -1,6 +1,6 @@
 import { useId, useState } from "react";
 import type { ServersView } from "../../server/app/data/project-settings.ts";
-import { AGENT_LABEL } from "../../server/domain/agents.ts";
+import { AGENT_LABEL, AGENTS } from "../../server/domain/agents.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import { actions } from "../actions.ts";
 import { useAction, useOptimisticValue } from "../shell/action.ts";
@@ -86,25 +86,25 @@ export function ProjectServersChooser({ projectId, name, view }: ChooserProps) {
 }
 
 /** What the agents offer and what is chosen, with the agents that offer it. */
-function serverOptions({ claude, codex }: ServersView["choices"], servers: string[]) {
-  return [...new Set([...claude, ...codex, ...servers])].sort().map((name) => {
-    const agents = [claude.includes(name) && AGENT_LABEL.claude, codex.includes(name) && AGENT_LABEL.codex];
-    return { value: name, label: name, detail: agents.filter(Boolean).join(", ") || undefined };
+function serverOptions(choices: ServersView["choices"], servers: string[]) {
+  return [...new Set([...Object.values(choices).flat(), ...servers])].sort().map((name) => {
+    const agents = AGENTS.filter((agent) => choices[agent].includes(name));
+    const detail = agents.map((agent) => AGENT_LABEL[agent]).join(", ");
+    return { value: name, label: name, detail: detail || undefined };
   });
 }
 
 function extrasLines(extras: NonNullable<ServersView["extras"]>, t: Translator): string[] {
-  const { claudeMcp, claudeLocal, codexMcp, plugins, skills, hooks, instructions } = extras;
+  const { servers, plugins, skills, hooks, instructions } = extras;
   const decision = (approved: boolean | null) =>
     approved === null ? t("asks first") : approved ? t("allowed") : t("refused");
+  const nameOf = ({ name, approved }: { name: string; approved?: boolean | null }) =>
+    approved === undefined ? name : `${name} (${decision(approved)})`;
   const named = (text: string, names: string[], and = ", ") => names.length > 0 && t(text, [names.join(and)]);
   return [
-    named(
-      "Claude Code MCP servers from .mcp.json: {0}",
-      claudeMcp.map(({ name, approved }) => `${name} (${decision(approved)})`),
+    ...Object.values(servers).flatMap((lists) =>
+      lists.map(({ text, listed }) => named(text, listed.map(nameOf))),
     ),
-    named("Claude Code MCP servers for this folder: {0}", claudeLocal),
-    named("Codex MCP servers: {0}", codexMcp),
     named("Plugins: {0}", plugins),
     skills > 0 && t("{0} in .claude/skills", [t.count(skills, "skill")]),
     named("Hooks on {0}", hooks),

@@ -1,6 +1,8 @@
 "use client";
 
+import { AGENTS } from "../../server/domain/agents.ts";
 import { terminalsOn } from "../../server/domain/computers.ts";
+import type { Agent } from "../../server/domain/types.ts";
 import { useDeviceSetting } from "../sessions/device-setting.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { Segmented, Switch } from "../shell/ui.tsx";
@@ -8,7 +10,7 @@ import { SettingsNote, SettingsRow, SettingsSection } from "./blocks.tsx";
 import { DeviceText } from "./device-fields.tsx";
 
 type SessionProps = {
-  device: { terminal: string; claudeCommand: string; codexCommand: string; trustFolders: boolean };
+  device: { terminal: string; commands: Record<Agent, string>; trustFolders: boolean };
   /** Node's name for this computer's system. */
   platform: string;
   /** Whether its agents may be answered from elsewhere. Null without an account, where nobody can. */
@@ -47,6 +49,8 @@ function AnsweringAgents({ stored }: { stored: boolean }) {
   );
 }
 
+const COMMAND: Record<Agent, string> = { claude: "Claude command", codex: "Codex command" };
+
 function StartingSessions({ device, platform }: Omit<SessionProps, "remoteAnswers">) {
   const t = useTranslation();
   const terminals = terminalsOn(platform);
@@ -63,12 +67,11 @@ function StartingSessions({ device, platform }: Omit<SessionProps, "remoteAnswer
           />
         </SettingsRow>
       )}
-      <SettingsRow label={t("Claude command")}>
-        <DeviceText name="claudeCommand" label={t("Claude command")} stored={device.claudeCommand} />
-      </SettingsRow>
-      <SettingsRow label={t("Codex command")}>
-        <DeviceText name="codexCommand" label={t("Codex command")} stored={device.codexCommand} />
-      </SettingsRow>
+      {AGENTS.map((agent) => (
+        <SettingsRow key={agent} label={t(COMMAND[agent])}>
+          <DeviceText name={`${agent}Command`} label={t(COMMAND[agent])} stored={device.commands[agent]} />
+        </SettingsRow>
+      ))}
       <SettingsRow label={t("Trust session folders")}>
         <span className="flex-1">{trust ? t("Answered for you") : t("You answer in the terminal")}</span>
         <Switch on={trust} onChange={setTrust} label={t("Trust session folders")} />

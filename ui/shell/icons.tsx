@@ -1,4 +1,4 @@
-import type { CSSProperties, ReactNode } from "react";
+import type { ReactNode } from "react";
 import type { Agent, Area, Surface, TaskStatus, Verdict } from "../../server/domain/types.ts";
 import areaGlyphs from "./area-glyphs.json" with { type: "json" };
 import glyphs from "./glyphs.json" with { type: "json" };
@@ -62,13 +62,7 @@ export function AgentIcon({
   agent,
   size = 14,
   className,
-  style,
-}: {
-  agent: Agent;
-  size?: number;
-  className?: string;
-  style?: CSSProperties;
-}) {
+}: Omit<LineProps, "strokeWidth"> & { agent: Agent }) {
   return (
     <svg
       aria-hidden="true"
@@ -76,8 +70,7 @@ export function AgentIcon({
       height={size}
       viewBox="0 0 24 24"
       className={className}
-      style={style}
-      fill="currentColor"
+      fill={`var(--${agent})`}
       fillRule="evenodd"
     >
       <path d={AGENTS[agent]} />

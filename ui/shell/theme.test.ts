@@ -1,6 +1,7 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
+import { AGENTS } from "../../server/domain/agents.ts";
 
 type Colour = [number, number, number];
 
@@ -33,7 +34,7 @@ function contrast(one: Colour, other: Colour): number {
 test.each(["dark", "light"])("every text reads on every surface of the %s theme", (theme) => {
   const role = rolesOf(theme);
   const white: Colour = [255, 255, 255];
-  const texts = ["fg", "fg2", "fg3", "mut", "mut2", "dim", "accent", "danger", "claude", "codex"];
+  const texts = ["fg", "fg2", "fg3", "mut", "mut2", "dim", "accent", "danger", ...AGENTS];
   const surfaces = ["bg", "panel", "raised", "hover", "sel", "fill", "strip", "shade"];
   const pairs: [string, Colour, Colour][] = [
     ...texts.flatMap((text) =>

@@ -57,7 +57,7 @@ export function StartSessionButton({ task, project, agent, again, action: { busy
         }
         onClick={() => run(() => startSessionOrAsk(task.id, agent, task.runIn))}
       >
-        <AgentIcon agent={agent} style={{ color: `var(--${agent})` }} />
+        <AgentIcon agent={agent} />
         {again ? t("New session with {0}", [name]) : t("Start with {0}", [name])}
       </Button>
       <Menu

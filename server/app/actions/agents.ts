@@ -7,7 +7,7 @@ import { deviceConfig, updateDevice } from "../../device/config.ts";
 import { errorText } from "../../device/failures.ts";
 import { isUuid } from "../../device/random-id.ts";
 import { rotateOwnerToken } from "../../device/tokens.ts";
-import { AGENT_LABEL, AGENTS, CONNECT_CARD_COOKIE } from "../../domain/agents.ts";
+import { AGENT_LABEL, AGENTS, CONNECT_CARD_COOKIE, isAgent } from "../../domain/agents.ts";
 import { deviceOnline } from "../../domain/computers.ts";
 import type { ActionResult, Agent, AgentCatalog } from "../../domain/types.ts";
 import { mcpUrl } from "../../process/address.ts";
@@ -21,7 +21,7 @@ export async function connectAgentAction(agent: Agent): Promise<ActionResult> {
   if (MODE !== "desktop") {
     return refuse("Agents are connected from the Tavrenly desktop app, or with the commands shown here.");
   }
-  if (agent !== "claude" && agent !== "codex") return refuse("Unknown agent");
+  if (!isAgent(agent)) return refuse("Unknown agent");
   const { ok, message, error } = await connectAgent(agent, (await agentsSignIn()) ? openMcpLogin : undefined);
   await checkThisDevice(mcpUrl());
   return refreshAndAnswer({ ok, message, error });
@@ -105,7 +105,7 @@ export type TaskModelChoices = {
 
 /** Without a computer's id it picks this one, else the account's default one, else one that is online. */
 export async function taskModelsAction(agent: Agent, deviceId: string | null): Promise<TaskModelChoices> {
-  if (agent !== "claude" && agent !== "codex") throw new Error("Unknown agent");
+  if (!isAgent(agent)) throw new Error("Unknown agent");
   const here = MODE === "desktop" ? await thisDevice() : null;
   const others = (await store.listDevices()).filter(({ id, revokedAt }) => !revokedAt && id !== here?.id);
   const devices = here ? [here, ...others] : others;

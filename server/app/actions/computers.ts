@@ -1,7 +1,14 @@
 import { usesCloud } from "../../account/connection.ts";
 import { checkThisDevice } from "../../agents/tools.ts";
-import { commandProblem, type DeviceConfig, deviceConfig, updateDevice } from "../../device/config.ts";
+import {
+  type AgentCommands,
+  commandProblem,
+  type DeviceConfig,
+  deviceConfig,
+  updateDevice,
+} from "../../device/config.ts";
 import { errorText } from "../../device/failures.ts";
+import { AGENTS } from "../../domain/agents.ts";
 import { cleanDeviceName, isTerminal } from "../../domain/computers.ts";
 import type { ActionResult, RemoteStart } from "../../domain/types.ts";
 import { mcpUrl } from "../../process/address.ts";
@@ -9,17 +16,8 @@ import { MODE } from "../../process/mode.ts";
 import { store } from "../../store/facade.ts";
 import { refreshAndAnswer, refuse, textOf } from "./guard.ts";
 
-export type DeviceSettings = Pick<
-  DeviceConfig,
-  | "name"
-  | "terminal"
-  | "claudeCommand"
-  | "codexCommand"
-  | "remoteStart"
-  | "remoteCode"
-  | "trustFolders"
-  | "remoteAnswers"
->;
+export type DeviceSettings = AgentCommands &
+  Pick<DeviceConfig, "name" | "terminal" | "remoteStart" | "remoteCode" | "trustFolders" | "remoteAnswers">;
 
 const REMOTE_STARTS: readonly unknown[] = ["off", "ask", "auto"] satisfies RemoteStart[];
 
@@ -30,8 +28,8 @@ export async function updateDeviceSettingsAction(given: Partial<DeviceSettings>)
   if (MODE !== "desktop") return refuse("These are set in the Tavrenly desktop app.");
 
   const { terminal, remoteStart, remoteCode } = given;
-  const commands = { claudeCommand: given.claudeCommand, codexCommand: given.codexCommand };
-  for (const command of Object.values(commands)) {
+  const commands = AGENTS.map((agent) => [`${agent}Command`, given[`${agent}Command`]] as const);
+  for (const [, command] of commands) {
     const problem = command === undefined ? null : commandProblem(textOf(command));
     if (problem) return refuse(problem);
   }
@@ -43,8 +41,7 @@ export async function updateDeviceSettingsAction(given: Partial<DeviceSettings>)
   const patch: Partial<DeviceSettings> = {
     name: name || undefined,
     terminal,
-    claudeCommand: commands.claudeCommand?.trim(),
-    codexCommand: commands.codexCommand?.trim(),
+    ...Object.fromEntries(commands.map(([field, command]) => [field, command?.trim()])),
     remoteStart,
     remoteCode,
     trustFolders: flagOf(given.trustFolders),
@@ -57,7 +54,7 @@ export async function updateDeviceSettingsAction(given: Partial<DeviceSettings>)
     // What isn't given may be newer there. It holds here all the same.
     await store.updateDeviceRow(deviceId, { name: patch.name, remoteStart, remoteCode }).catch(() => {});
   }
-  if (patch.claudeCommand || patch.codexCommand) checkThisDevice(mcpUrl()).catch(() => {});
+  if (commands.some(([, command]) => command)) checkThisDevice(mcpUrl()).catch(() => {});
   return refreshAndAnswer({ ok: true, message: "Saved" });
 }
 

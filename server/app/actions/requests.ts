@@ -1,7 +1,7 @@
 import { usesCloud } from "../../account/connection.ts";
 import { deviceIdFor } from "../../agents/this-device.ts";
 import { errorText } from "../../device/failures.ts";
-import { SURFACES } from "../../domain/agents.ts";
+import { isAgent, SURFACES } from "../../domain/agents.ts";
 import { deviceOnline } from "../../domain/computers.ts";
 import { isLiveSession, LIVE_STATUSES } from "../../domain/sessions.ts";
 import type { ActionResult, Agent, Device, Session, Surface } from "../../domain/types.ts";
@@ -24,7 +24,7 @@ export async function requestSessionAction(
   code: string,
   place?: Surface | null,
 ): Promise<ActionResult> {
-  if (!isOneOf(agent, ["claude", "codex"])) return refuse("Choose Claude Code or Codex.");
+  if (!isAgent(agent)) return refuse("Choose Claude Code or Codex.");
   if (!isOneOf(place ?? null, [null, ...SURFACES])) return refuse("Unknown place to run the session");
   const task = await store.getTask(taskId);
   if (!task) return refuse("Task not found");

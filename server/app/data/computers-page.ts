@@ -2,7 +2,7 @@ import { agentsSignIn, computerAccessProblem, usesCloud } from "../../account/co
 import { cloudMcpUrl } from "../../account/service.ts";
 import { mcpLinks } from "../../agents/mcp-links.ts";
 import { thisDevice } from "../../agents/this-device.ts";
-import { AGENTS } from "../../domain/agents.ts";
+import { forAgents } from "../../domain/agents.ts";
 import { computerNeeded } from "../../domain/computers.ts";
 import type { Agent, AgentTools, Device, Outcome, Session } from "../../domain/types.ts";
 import { mcpUrl } from "../../process/address.ts";
@@ -76,7 +76,7 @@ export async function computersPage(): Promise<ComputersPage> {
       const sessions = sessionsOf[index]!;
       return {
         ...shown,
-        agents: { claude: withoutModels(device.agents.claude), codex: withoutModels(device.agents.codex) },
+        agents: forAgents((agent) => withoutModels(device.agents[agent])),
         sessions: sessions.slice(0, SHOWN).map(briefOf),
         more: Math.max(0, sessions.length - SHOWN),
       };
@@ -94,8 +94,7 @@ export async function computersPage(): Promise<ComputersPage> {
 /** The last look at this computer's agents may be older than its token. */
 function withLinks(device: Device, account: boolean): Device {
   const links = mcpLinks(mcpUrl(), account);
-  const agents = AGENTS.map((agent) => [agent, { ...device.agents[agent], mcp: links[agent] }] as const);
-  return { ...device, agents: Object.fromEntries(agents) as Device["agents"] };
+  return { ...device, agents: forAgents((agent) => ({ ...device.agents[agent], mcp: links[agent] })) };
 }
 
 const withoutModels = ({ models: _, ...tools }: AgentTools) => tools;

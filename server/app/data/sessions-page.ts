@@ -1,8 +1,9 @@
 import { setTimeout } from "node:timers/promises";
 import { usesCloud } from "../../account/connection.ts";
+import { DRIVERS } from "../../agents/drivers.ts";
 import { runsHere } from "../../agents/this-device.ts";
-import { trustCheck } from "../../agents/trust.ts";
 import { deviceConfig } from "../../device/config.ts";
+import { forAgents } from "../../domain/agents.ts";
 import { awaitedSince, isFromOutside, needOf } from "../../domain/attention.ts";
 import { computerNeeded, deviceOnline } from "../../domain/computers.ts";
 import { todayStr } from "../../domain/dates.ts";
@@ -67,7 +68,7 @@ async function ownSessions(asked: string | null): Promise<Omit<SessionsData, "ot
   const [briefs, pending] = await Promise.all([store.reportBriefs(ids), store.pendingImages(ids)]);
   const newest = newestReports(listed, briefs);
   const busy = new Set(live.map(({ taskId }) => taskId));
-  const willAsk = live.some(({ agent }) => agent === "claude") && MODE === "desktop" ? trustCheck() : null;
+  const willAsk = MODE === "desktop" ? forAgents((agent) => DRIVERS[agent].settings.trustCheck()) : null;
 
   function itemOf(session: Session): SessionItem {
     const { taskId, usage: _, ...record } = session;
@@ -94,11 +95,10 @@ async function ownSessions(asked: string | null): Promise<Omit<SessionsData, "ot
       awaitedSince: awaitedSince(session, eventsOf(session)),
       asksTrust:
         isLive &&
-        agent === "claude" &&
         surface === "terminal" &&
         folder !== null &&
         runsHere(deviceId) &&
-        (willAsk?.(folder) ?? false),
+        (willAsk?.[agent]?.(folder) ?? false),
       outcome: report?.outcome ?? null,
       changes: report?.changes ?? null,
       images: (report?.images ?? 0) + (pending.get(id)?.length ?? 0),

@@ -1,12 +1,12 @@
 import { authState } from "../../account/connection.ts";
 import { floatingTaskScope } from "../../account/scope.ts";
 import { deviceIdFor, runsHere } from "../../agents/this-device.ts";
-import { trustCheck } from "../../agents/trust.ts";
 import { deviceConfig } from "../../device/config.ts";
 import { agentOf } from "../../domain/agents.ts";
 import { needOf } from "../../domain/attention.ts";
 import { isLiveSession } from "../../domain/sessions.ts";
 import type {
+  Agent,
   Area,
   Attachment,
   Project,
@@ -19,7 +19,7 @@ import { type AgentUse, addUse, NO_USE, sessionUse } from "../../domain/usage.ts
 import { MODE } from "../../process/mode.ts";
 import { changesProblemIn, changesViaIn, untakenIn } from "../../sessions/lifecycle.ts";
 import { reopenedSessions } from "../../sessions/open-again.ts";
-import { plannedFolder, plannedSurface } from "../../sessions/place.ts";
+import { asksForTrust, plannedFolder, plannedSurface } from "../../sessions/place.ts";
 import { store } from "../../store/facade.ts";
 import { pagePlan } from "./page-plan.ts";
 
@@ -97,7 +97,7 @@ export type TaskWork = {
   changesVia: string | null;
   /** What the user wrote to the session, and the computer that it ran on hasn't taken. */
   untaken: string | null;
-  /** Claude Code will first ask in its terminal whether the user trusts the folder. */
+  /** The agent will first ask in its terminal whether the user trusts the folder. */
   asksTrust: boolean;
 };
 
@@ -136,20 +136,21 @@ export async function taskWork(taskId: number): Promise<TaskWork> {
   };
 }
 
-/** Whether Claude Code will ask about the folder in which it works on the task, or would when it is started. */
+/** Whether the agent will ask about the folder in which it works on the task, or would when it is started. */
 function asksTrust(task: Task, project: Project | null | undefined, session: Session | null): boolean {
   if (MODE !== "desktop") return false;
-  const folder = session && isLiveSession(session) ? folderOf(session) : nextFolder(task, project);
-  return folder !== null && (trustCheck()?.(folder) ?? false);
+  const live = session && isLiveSession(session) ? session : null;
+  const agent = live?.agent ?? agentOf(task, project?.agent);
+  const folder = live ? folderOf(live) : agent && nextFolder(task, project, agent);
+  return agent !== null && folder !== null && asksForTrust(agent, folder);
 }
 
-const folderOf = ({ agent, surface, deviceId, folder }: Session) =>
-  agent === "claude" && surface === "terminal" && runsHere(deviceId) ? folder : null;
+const folderOf = ({ surface, deviceId, folder }: Session) =>
+  surface === "terminal" && runsHere(deviceId) ? folder : null;
 
-function nextFolder(task: Task, project: Project | null | undefined): string | null {
+function nextFolder(task: Task, project: Project | null | undefined, agent: Agent): string | null {
   // Otherwise the planner answers for the user when it starts the agent.
   if (deviceConfig().trustFolders) return null;
-  const isClaudeHere =
-    agentOf(task, project?.agent) === "claude" && runsHere(deviceIdFor(task.deviceId, project?.deviceId));
-  return isClaudeHere && plannedSurface(task, "claude") !== "desktop" ? plannedFolder(task) : null;
+  const isHere = runsHere(deviceIdFor(task.deviceId, project?.deviceId));
+  return isHere && plannedSurface(task, agent) !== "desktop" ? plannedFolder(task) : null;
 }

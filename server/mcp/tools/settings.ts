@@ -2,6 +2,7 @@ import { z } from "zod";
 import { activeDevice } from "../../account/connection.ts";
 import { cloudMcpUrl } from "../../account/service.ts";
 import { agentCommandFor } from "../../device/config.ts";
+import { AGENT_LABEL, AGENTS } from "../../domain/agents.ts";
 import { terminalName } from "../../domain/computers.ts";
 import type { RemoteStart, Settings } from "../../domain/types.ts";
 import { mcpUrl } from "../../process/address.ts";
@@ -49,7 +50,7 @@ async function computerLines(): Promise<string[]> {
   const { terminal, remoteStart, remoteCode } = await activeDevice();
   const code = remoteCode ? ", asked with a two-factor code" : ", asked without a two-factor code";
   return [
-    `Sessions on this computer open in: ${terminalName(terminal, process.platform)} · Claude Code command: ${agentCommandFor("claude")} · Codex command: ${agentCommandFor("codex")}`,
+    `Sessions on this computer open in: ${terminalName(terminal, process.platform)} · ${AGENTS.map((agent) => `${AGENT_LABEL[agent]} command: ${agentCommandFor(agent)}`).join(" · ")}`,
     `Sessions asked for over MCP wait for the user to allow them in Tavrenly. Requests from the web app or another computer: ${REMOTE_START[remoteStart]}${remoteStart === "off" ? "" : code}.`,
     `MCP address: ${mcpUrl()}`,
   ];

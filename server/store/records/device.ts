@@ -1,4 +1,4 @@
-import { AGENTS, extrasOf, loginOf, NO_AGENT_TOOLS } from "../../domain/agents.ts";
+import { AGENTS, extrasOf, forAgents, loginOf, NO_AGENT_TOOLS } from "../../domain/agents.ts";
 import { appVersionOk, cleanDeviceName } from "../../domain/computers.ts";
 import { recordOf } from "../../domain/json.ts";
 import { modelCatalogOf } from "../../domain/models.ts";
@@ -30,7 +30,7 @@ export const DEVICES: Table<Device> = {
 export const deviceOf = (row: Device): Device => ({
   ...row,
   remoteCode: row.remoteCode !== false,
-  agents: { claude: toolsOf(row.agents?.claude), codex: toolsOf(row.agents?.codex) },
+  agents: forAgents((agent) => toolsOf(row.agents?.[agent])),
   isDefault: row.isDefault === true,
   otherSessions: otherSessionsOf(row.otherSessions),
 });

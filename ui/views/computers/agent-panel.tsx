@@ -68,7 +68,7 @@ function AgentColumn({ agent, tools, pending, cloud, connect }: ColumnProps) {
   return (
     <section aria-label={AGENT_LABEL[agent]} className="grid min-w-0 content-start gap-3 px-4 py-3.5">
       <div className="flex items-center gap-2">
-        <AgentIcon agent={agent} className={agent === "claude" ? "text-claude" : "text-codex"} />
+        <AgentIcon agent={agent} />
         <h4 className="flex-1 font-medium text-fg">{AGENT_LABEL[agent]}</h4>
         {signedIn && (
           <span
@@ -196,6 +196,8 @@ function chipsOf(agent: Agent, tools: Tools, t: Translator): ChipProps[] {
   ];
 }
 
+const CONNECTORS: Record<Agent, string> = { claude: "Claude.ai connectors", codex: "Connectors" };
+
 function Extras({ agent, extras }: { agent: Agent; extras: AgentExtras }) {
   const t = useTranslation();
   const { mcp, account = [], plugins, skills, hooks } = extras;
@@ -215,7 +217,7 @@ function Extras({ agent, extras }: { agent: Agent; extras: AgentExtras }) {
       />
       {account.length > 0 && (
         <Names
-          label={agent === "claude" ? t("Claude.ai connectors") : t("Connectors")}
+          label={t(CONNECTORS[agent])}
           title={t(
             "From the account its CLI is signed in to, as the last session Tavrenly started there said.",
           )}

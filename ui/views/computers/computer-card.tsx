@@ -244,7 +244,7 @@ function SessionLine({ session, now }: { session: SessionBrief; now: number }) {
       <StatusDot status={status === "starting" ? "closed" : status} />
       {key && <span className="key">{key}</span>}
       <span className="min-w-0 flex-1 truncate text-fg2">{title ?? t("Deleted task")}</span>
-      <AgentIcon agent={agent} className={agent === "claude" ? "text-claude" : "text-codex"} />
+      <AgentIcon agent={agent} />
       <SurfaceIcon surface={surface} className="text-mut" />
       <span className="flex-none text-control text-mut">{sessionState(session, now, t)}</span>
     </Link>

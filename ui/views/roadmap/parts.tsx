@@ -6,6 +6,7 @@ import type { Agent, Area, Doer, Project } from "../../../server/domain/types.ts
 import { AreaMark, Diamond } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { cx, Dot } from "../../shell/ui.tsx";
+import { SHORT_AGENT } from "../sessions/words.ts";
 import { fill, tint } from "../task-look.ts";
 import { doneShare, type Placement } from "./placement.ts";
 
@@ -37,7 +38,7 @@ export function AgentBadge({ agent }: { agent: Doer | null }) {
   return (
     <span className="tag flex items-center gap-1.25">
       <Dot color={AGENT_TONE[agent]} size={6} />
-      {agent === "claude" ? "Claude" : "Codex"}
+      {SHORT_AGENT[agent]}
     </span>
   );
 }

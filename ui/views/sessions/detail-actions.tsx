@@ -48,6 +48,16 @@ const refOf = ({ id, agent, surface, task }: SessionItem): SessionRef => ({
   taskId: task?.id ?? 0,
 });
 
+/** What moves a conversation from a terminal into the agent's app, and a session out of its cloud, where that goes. */
+const INTO_APP: Record<Agent, string | null> = {
+  claude: "Moves this Claude Code conversation into the Claude app",
+  codex: null,
+};
+const OUT_OF_CLOUD: Record<Agent, string | null> = {
+  claude: "Pulls the cloud session and its branch into a terminal (claude --teleport)",
+  codex: null,
+};
+
 type ButtonsProps = Pick<ActionsProps, "item" | "work"> & {
   action: Action;
   /** Begins a reply: answers to these questions, else changes. */
@@ -64,7 +74,8 @@ function Buttons({ item, work, action: { run, pending }, write }: ButtonsProps) 
   const live = isLiveSession(item);
   const failed = status === "failed";
   const inTerminal = surface === "terminal";
-  const claudeApp = APP_LABEL.claude;
+  const app = t(APP_LABEL[agent]);
+  const [intoApp, outOfCloud] = [INTO_APP[agent], OUT_OF_CLOUD[agent]];
 
   const session = refOf(item);
   const resume = () => run(() => resumeSessionOrAsk(session));
@@ -79,16 +90,14 @@ function Buttons({ item, work, action: { run, pending }, write }: ButtonsProps) 
         </Button>
       )}
       {inTerminal && live && desktop && !elsewhere && <ReopenButton {...button} />}
-      {inTerminal && agent === "claude" && item.cliSessionId && !failed && (
+      {inTerminal && intoApp && item.cliSessionId && !failed && (
         <Button
           disabled={pending}
-          title={t("Moves this Claude Code conversation into the Claude app")}
+          title={t(intoApp)}
           onClick={() => run(() => resumeSessionOrAsk(session, "desktop"))}
         >
           <Icon name="appWindow" size={14} />
-          {elsewhere
-            ? t("Continue in {0} on {1}", [t(claudeApp), computer])
-            : t("Continue in {0}", [t(claudeApp)])}
+          {elsewhere ? t("Continue in {0} on {1}", [app, computer]) : t("Continue in {0}", [app])}
         </Button>
       )}
       {surface === "desktop" && !failed && !elsewhere && <OpenAppButton {...button} />}
@@ -98,12 +107,8 @@ function Buttons({ item, work, action: { run, pending }, write }: ButtonsProps) 
           {url.includes("/tasks/") ? t("Open the task") : t("Open {0}", [t(CLOUD_LABEL[agent])])}
         </a>
       )}
-      {surface === "cloud" && agent === "claude" && !failed && (
-        <Button
-          disabled={pending}
-          title={t("Pulls the cloud session and its branch into a terminal (claude --teleport)")}
-          onClick={resume}
-        >
+      {surface === "cloud" && outOfCloud && !failed && (
+        <Button disabled={pending} title={t(outOfCloud)} onClick={resume}>
           <Icon name="terminal" size={14} />
           {t("Pull into terminal")}
         </Button>

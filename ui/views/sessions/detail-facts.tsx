@@ -12,6 +12,8 @@ import { useTranslation } from "../../shell/language.tsx";
 import { cx } from "../../shell/ui.tsx";
 import { durationText, SHORT_AGENT } from "./words.ts";
 
+const CONVERSATION: Record<Agent, string> = { claude: "Claude session", codex: "Codex session" };
+
 type FactsProps = { item: SessionItem; work: SessionWork; now: string };
 
 /** What is known of a session, each fact a line. */
@@ -23,11 +25,7 @@ export function Facts({ item, work: { usage, events, isOutside }, now }: FactsPr
   const origin = isOutside ? t("outside Tavrenly") : t("from Tavrenly");
   return (
     <dl className="fields grid-cols-[96px_minmax(0,1fr)]">
-      <Fact
-        label={t("Agent")}
-        icon={<AgentIcon agent={agent} style={{ color: `var(--${agent})` }} />}
-        value={AGENT_LABEL[agent]}
-      />
+      <Fact label={t("Agent")} icon={<AgentIcon agent={agent} />} value={AGENT_LABEL[agent]} />
       <Fact label={t("Runs in")} icon={<SurfaceIcon surface={surface} />} value={placeOf(item, t)} />
       <Fact label={t("Folder")} value={folder ?? "—"} mono />
       <Fact label={t("Branch")} value={branch ?? "—"} mono />
@@ -40,7 +38,7 @@ export function Facts({ item, work: { usage, events, isOutside }, now }: FactsPr
       <Fact label={t("Agent says")} value={environment && environmentText(environment, t)} />
       <Fact label={t("Not available")} value={mcpProblemsOf(events)} />
       <Fact label={t("Session")} value={id} mono />
-      <Fact label={agent === "codex" ? t("Codex session") : t("Claude session")} value={cliSessionId} mono />
+      <Fact label={t(CONVERSATION[agent])} value={cliSessionId} mono />
     </dl>
   );
 }

@@ -56,7 +56,7 @@ export function OutsideSessionRow({ session, computer, attachable, now }: RowPro
       <span className="title truncate">{title}</span>
       <span className="project truncate">{project ?? place}</span>
       <span className="fact who">
-        <AgentIcon agent={agent} style={{ color: `var(--${agent})` }} />
+        <AgentIcon agent={agent} />
         {label}
       </span>
       <IconButton className="attach" label={t("Attach to a task")} {...popover.trigger}>

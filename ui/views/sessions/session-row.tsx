@@ -39,7 +39,7 @@ export const SessionRow = memo(function SessionRow({ item, now, version, selecte
       <span className="title truncate">{task?.title ?? t("Deleted task")}</span>
       <span className="project truncate">{project?.name ?? t("No project")}</span>
       <span className="fact who" title={`${agentName}${t(" in {0}", [placePhrase(item, t)])}`}>
-        <AgentIcon agent={agent} style={{ color: `var(--${agent})` }} />
+        <AgentIcon agent={agent} />
         {agentName}
         <SurfaceIcon surface={surface} size={13} strokeWidth={2} />
       </span>

@@ -184,7 +184,7 @@ function BlockMark({ block: { kind, agent, task, color }, past }: { block: Place
   if (kind === "check") {
     return <Icon name="terminal" size={12} strokeWidth={2} className={past ? "text-dim" : "text-accent"} />;
   }
-  if (agent) return <AgentIcon agent={agent} size={11} style={{ color: `var(--${agent})` }} />;
+  if (agent) return <AgentIcon agent={agent} size={11} />;
   if (kind === "pinned" && task) return <StatusIcon status={task.status} size={11} />;
   return <Dot color={color} size={6} />;
 }

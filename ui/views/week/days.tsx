@@ -286,11 +286,7 @@ function AllDayItem({
         onTakeHold(press, { task, mode: "move", length: blockMinutes(task), grab: 10, origin: null })
       }
     >
-      {agent ? (
-        <AgentIcon agent={agent} size={11} style={{ color: `var(--${agent})` }} />
-      ) : (
-        <Dot color={taskColor(task, places)} size={6} />
-      )}
+      {agent ? <AgentIcon agent={agent} size={11} /> : <Dot color={taskColor(task, places)} size={6} />}
       <span className="truncate">
         <span className="text-mut @max-2xl/view:hidden">{task.key} </span>
         {task.title}

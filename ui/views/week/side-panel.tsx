@@ -121,11 +121,7 @@ function PlaceRow({ task, places, selectedId, draggedId, onPress, onTakeHold }: 
       )}
       onPointerDown={(press) => onTakeHold(press, { task, mode: "move", length, grab: 10, origin: null })}
     >
-      {agent ? (
-        <AgentIcon agent={agent} style={{ color: `var(--${agent})` }} />
-      ) : (
-        <Dot color={taskColor(task, places)} size={7} />
-      )}
+      {agent ? <AgentIcon agent={agent} /> : <Dot color={taskColor(task, places)} size={7} />}
       <span className="key">{task.key}</span>
       <span className="min-w-0 flex-1 truncate">{task.title}</span>
       {plannedDate && !plannedTime && (

@@ -3,7 +3,7 @@
 import { useSearchParams } from "next/navigation";
 import { type CSSProperties, useLayoutEffect, useMemo, useRef, useState } from "react";
 import type { WeekData } from "../../../server/app/data/week.ts";
-import { AGENT_LABEL } from "../../../server/domain/agents.ts";
+import { AGENT_LABEL, AGENTS } from "../../../server/domain/agents.ts";
 import {
   addDaysStr,
   dateOnly,
@@ -235,8 +235,7 @@ const SAMPLES = [
   ["Yours", "mine"],
   ["Auto-planned", "suggested"],
   ["Check a finished session", "review"],
-  [AGENT_LABEL.claude, "agent-tint claude"],
-  [AGENT_LABEL.codex, "agent-tint codex"],
+  ...AGENTS.map((agent): [string, string] => [AGENT_LABEL[agent], `agent-tint ${agent}`]),
   ["Done", "mine opacity-40"],
 ] as const;
 

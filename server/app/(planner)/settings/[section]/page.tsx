@@ -17,6 +17,7 @@ import { authState } from "../../../../account/connection.ts";
 import { thisDevice } from "../../../../agents/this-device.ts";
 import { deviceConfig } from "../../../../device/config.ts";
 import { encryptedAtRest } from "../../../../device/protected-files.ts";
+import { forAgents } from "../../../../domain/agents.ts";
 import type { AgentTools } from "../../../../domain/types.ts";
 import { MODE } from "../../../../process/mode.ts";
 import { store } from "../../../../store/facade.ts";
@@ -66,14 +67,14 @@ const VIEWS: Record<SettingsSectionId, () => ReactNode> = {
         name={name}
         elsewhere={auth && { remoteStart, remoteCode }}
         encrypted={encryptedAtRest()}
-        found={checkedAt ? { claude: programs(agents.claude), codex: programs(agents.codex) } : null}
+        found={checkedAt ? forAgents((agent) => programs(agents[agent])) : null}
       />
     );
   },
   async sessions() {
     if (MODE === "web") return <HostedSessions />;
-    const { terminal, claudeCommand, codexCommand, trustFolders, remoteAnswers } = deviceConfig();
-    const device = { terminal, claudeCommand, codexCommand, trustFolders };
+    const { terminal, trustFolders, remoteAnswers, ...given } = deviceConfig();
+    const device = { terminal, commands: forAgents((agent) => given[`${agent}Command`]), trustFolders };
     const answers = (await authState()) && remoteAnswers;
     return <SessionSettings device={device} platform={process.platform} remoteAnswers={answers} />;
   },

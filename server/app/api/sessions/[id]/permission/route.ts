@@ -1,3 +1,4 @@
+import { DRIVERS } from "../../../../../agents/drivers.ts";
 import { deviceConfig } from "../../../../../device/config.ts";
 import { SESSION_TOOL_NAMES } from "../../../../../domain/session-tools.ts";
 import {
@@ -5,17 +6,11 @@ import {
   holdPermission,
   logAnswer,
   openAsk,
-  ownQuestion,
   PERMISSION_HOLD_MS,
   toolName,
 } from "../../../../../sessions/asks.ts";
 import { addressOf, bodyOf, hookCaller, nothing } from "../../../../../sessions/hook-request.ts";
-import {
-  hookSession,
-  noteCodexHooks,
-  noteOwnQuestion,
-  notePermissionAsked,
-} from "../../../../../sessions/signals.ts";
+import { hookSession, noteOwnQuestion } from "../../../../../sessions/signals.ts";
 import { store } from "../../../../../store/facade.ts";
 
 /** The agent gives up a little later than this. */
@@ -29,7 +24,8 @@ export async function POST(request: Request, { params }: { params: Promise<{ id:
   const { tool_name: tool, tool_input: input, session_id } = (await bodyOf(request, 262_144)) ?? {};
   const session = typeof tool === "string" && (await hookSession(sessionId, address.hookedId, session_id));
   if (!session) return nothing();
-  noteCodexHooks(session);
+  const { hooks, ownQuestion } = DRIVERS[session.agent].sessions;
+  hooks.noteRun();
   if (SESSION_TOOL_NAMES.includes(tool)) return decide({ behavior: "allow" });
   const question = ownQuestion(tool, input);
   if (question) {
@@ -39,7 +35,7 @@ export async function POST(request: Request, { params }: { params: Promise<{ id:
   const name = toolName(tool);
   const use = describeToolUse(name, input);
   if (!deviceConfig().remoteAnswers) {
-    if (session.agent === "codex") await notePermissionAsked(session, use);
+    if (!hooks.tellOfPermissions) await store.addSessionEvent(sessionId, "permission", use);
     return nothing();
   }
 

@@ -1,8 +1,11 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { textIn } from "../agents/places.ts";
-import { dataDir } from "../device/data-dir.ts";
-import { holdsAny } from "../device/folders.ts";
+import { dataDir } from "../../device/data-dir.ts";
+import { holdsAny } from "../../device/folders.ts";
+import { textIn } from "../places.ts";
+
+export const REVIEW_HOOKS =
+  "The first time, Codex asks you to review Tavrenly's hooks: choose “Trust all and continue” in its terminal, so Tavrenly hears when it waits for you and when it ends.";
 
 /** Codex goes on meanwhile. */
 const ASIDE = ",async=true";
@@ -22,7 +25,7 @@ const HOOKS = [
 ] as const;
 
 /** Settings that make Codex run the script. In TOML, single quotes keep a path's backslashes. */
-export const codexHookSettings = (script: string): string[] =>
+export const hookSettings = (script: string): string[] =>
   HOOKS.map(([event, kind, timeout, how]) => {
     const command = `'cmd /d /c "${script}" ${kind}'`;
     const entry = `type='command',command=${command},commandWindows=${command},timeout=${timeout}`;
@@ -52,7 +55,7 @@ const SCRIPT = [
 const UNSAFE_IN_HOOK = ['"', "'", "`", "$", "%", "!", "^", "&", "|", "<", ">", ";"];
 
 /** The script that all Codex sessions share, written anew when it isn't as it should be. Null when it can't be used. */
-export function writeCodexHook(): string | null {
+export function writeHook(): string | null {
   const script = join(dataDir(), "codex-hook.cmd");
   if (holdsAny(script, UNSAFE_IN_HOOK)) return null;
   if (textIn(script) === SCRIPT) return script;
