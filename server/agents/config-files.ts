@@ -9,6 +9,16 @@ import { textIn } from "./places.ts";
 
 export type Config = Record<string, unknown>;
 
+/** What a folder adds for an agent that works in it. */
+export type InFolder = {
+  /** With the words that list them. Some start only once the user has approved them: null while undecided. */
+  servers: { text: string; listed: { name: string; approved?: boolean | null }[] }[];
+  skills: number;
+  hooks: string[];
+  plugins: string[];
+  instructions: string[];
+};
+
 export function realPath(path: string): string | null {
   try {
     return realpathSync(path);
@@ -55,7 +65,9 @@ export function listed(names: Iterable<string>, most = 12, form = SERVER_NAME): 
 
 export const keysOf = (value: unknown) => Object.keys(recordOf(value) ?? {});
 
-export function skillsIn(folder: string): number {
+/** How many an agent's folder holds. */
+export function skillsIn(dir: string): number {
+  const folder = join(dir, "skills");
   if (!existsSync(folder)) return 0;
   try {
     return readdirSync(folder).filter((name) => existsSync(join(folder, name, "SKILL.md"))).length;

@@ -8,7 +8,7 @@ import { deviceConfig, updateDevice } from "../device/config.ts";
 import { mcpUrl } from "../process/address.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
 import { agentFiles } from "./agent-files.testing.ts";
-import { codexConfigFile } from "./codex/settings.ts";
+import { configFile as codexConfigFile } from "./codex/settings.ts";
 import { connectAgent } from "./connect.ts";
 import { mcpLinks } from "./mcp-links.ts";
 

@@ -3,9 +3,8 @@ import { safeStat } from "../device/folders.ts";
 import { isUuid } from "../device/random-id.ts";
 import { AGENTS } from "../domain/agents.ts";
 import type { Agent } from "../domain/types.ts";
-import type { Conversation } from "./driver.ts";
 import { DRIVERS } from "./drivers.ts";
-import { filesBelow, firstEntries } from "./transcripts.ts";
+import { type Conversation, filesBelow, firstEntries } from "./transcripts.ts";
 
 /** The folder that an agent's conversation works in, as its transcript says. Null when nothing does. */
 export async function conversationFolder(agent: Agent, conversation: string | null): Promise<string | null> {

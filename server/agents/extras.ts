@@ -1,7 +1,6 @@
 import { forAgents, MCP_NAME, OLD_MCP_NAME, TOOL_NAME } from "../domain/agents.ts";
 import type { Agent, AgentExtras } from "../domain/types.ts";
-import { listed, skillsIn } from "./config-files.ts";
-import type { InFolder } from "./driver.ts";
+import { type InFolder, listed, skillsIn } from "./config-files.ts";
 import { DRIVERS } from "./drivers.ts";
 
 // What an agent brings to a session besides itself, read from its own files without running anything.
@@ -10,9 +9,9 @@ import { DRIVERS } from "./drivers.ts";
 export type FolderExtras = Omit<InFolder, "servers"> & { servers: Record<Agent, InFolder["servers"]> };
 
 export function agentExtras(agent: Agent): AgentExtras {
-  const { servers, extras } = DRIVERS[agent].settings;
-  const { plugins, hooks, skills } = extras();
-  return { mcp: listed(servers()), plugins: listed(plugins), skills: skillsIn(skills), hooks: listed(hooks) };
+  const { servers, extras, dir } = DRIVERS[agent].settings;
+  const { plugins, hooks } = extras();
+  return { mcp: listed(servers()), plugins: listed(plugins), skills: skillsIn(dir()), hooks: listed(hooks) };
 }
 
 export function folderExtras(folder: string): FolderExtras {

@@ -1,11 +1,36 @@
-/* not translated */
-import { localOrigin } from "../process/address.ts";
-import { agentEnv } from "./process.ts";
+import type { ModelSelection, Session, Task } from "../domain/types.ts";
 
 // What the agents are started with in common.
 
-/** Where the session's hooks tell what happens. */
-export const hookBase = (sessionId: string) => `${localOrigin()}/api/sessions/${sessionId}`;
+export type Launch = {
+  /** The command line that starts the agent's tool, without options, and the tool's version where that is known. */
+  tool: string;
+  version: string | undefined;
+  model: ModelSelection | null;
+  scripts: string;
+  session: Session;
+  task: Task;
+  kind: "start" | "resume" | "changes";
+  token: string;
+  folder: string;
+  /** The first message. */
+  prompt: string;
+  /** Where the session's hooks tell what happens. */
+  hooks: string;
+  /** The variables for its telemetry; null where the user has set up their own. */
+  telemetry: Record<string, string> | null;
+};
+
+export type LaunchMaterial = {
+  command: string;
+  /** The id that the agent was given for its conversation. */
+  conversation: string | null;
+  /** For `openTerminal`. */
+  env?: Record<string, string>;
+  after?: string;
+  /** What the user should know of this start. */
+  hint?: string;
+};
 
 /** Whether the version is at least this one; null when it can't be read. */
 export function isAtLeast(wanted: readonly number[], given: string | undefined): boolean | null {
@@ -18,12 +43,3 @@ export function isAtLeast(wanted: readonly number[], given: string | undefined):
 /** The variables by which a user has set up an agent's telemetry. */
 export const TELEMETRY_VAR =
   /^(CLAUDE_CODE_ENABLE_TELEMETRY|OTEL_METRICS_EXPORTER|OTEL_EXPORTER_OTLP_(METRICS_)?(ENDPOINT|HEADERS|PROTOCOL))$/;
-
-export const telemetryInEnv = () =>
-  Object.entries(agentEnv()).some(([name, value]) => value && TELEMETRY_VAR.test(name));
-
-export const telemetryEnv = (token: string) => ({
-  OTEL_EXPORTER_OTLP_METRICS_HEADERS: `Authorization=Bearer ${token}`,
-  OTEL_EXPORTER_OTLP_METRICS_TEMPORALITY_PREFERENCE: "delta",
-  OTEL_METRIC_EXPORT_INTERVAL: "30000",
-});

@@ -1,13 +1,13 @@
 import { existsSync } from "node:fs";
-import { isAbsolute } from "node:path";
+import { isAbsolute, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { usesCloud } from "../account/connection.ts";
 import { agentCommandFor, deviceConfig } from "../device/config.ts";
 import { AGENTS, forAgents, loginOf, NO_AGENT_TOOLS } from "../domain/agents.ts";
+import { modelCatalogOf } from "../domain/models.ts";
 import type { Agent, AgentCatalog, AgentLogin, AgentTools } from "../domain/types.ts";
 import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
-import { readAgentCatalog } from "./catalogue.ts";
 import { DRIVERS } from "./drivers.ts";
 import { agentExtras } from "./extras.ts";
 import { mcpLinks } from "./mcp-links.ts";
@@ -45,7 +45,7 @@ async function check(mcpAddress: string): Promise<ToolReport> {
   const looking = findApps();
   const probes = AGENTS.map(async (agent) => {
     // Its tool may be the one inside its desktop app.
-    if (DRIVERS[agent].tool.app.toolIn) await looking;
+    if (DRIVERS[agent].tool.app.tool) await looking;
     return [agent, await probe(agent)] as const;
   });
   const [apps, cloud, found] = await Promise.all([
@@ -156,11 +156,11 @@ const PROBE_TIMEOUT = 15_000;
 async function probe(agent: Agent): Promise<Probed> {
   const cli = await findCli(agent);
   const tool = cli && (cli.path ? quoted(cli.path) : agentCommandFor(agent));
-  const { cloud: place } = DRIVERS[agent];
+  const { tasks } = DRIVERS[agent].cloud;
   const [login, cloud] = tool
-    ? await Promise.all([askForLogin(agent, tool), place.inTerminal || place.tasks.isKnown(tool)])
+    ? await Promise.all([askForLogin(agent, tool), tasks?.areKnown(tool) ?? true])
     : [loginOf(null), true];
-  const models = await readAgentCatalog(agent, login.state === "in" ? tool : null);
+  const models = await readModels(agent, login.state === "in" ? tool : null);
   return { cli: cli && { ...cli, ...(!cloud && { cloud }) }, login, models };
 }
 
@@ -203,11 +203,11 @@ async function findApps(): Promise<Record<Agent, AgentTools["app"]>> {
   );
   const lines = (listed?.split("\n") ?? []).map((line) => line.trim().split("|"));
   return forAgents((agent) => {
-    const { package: name, toolIn, isUnpacked } = DRIVERS[agent].tool.app;
+    const { package: name, tool, unpacked } = DRIVERS[agent].tool.app;
     const found = lines.findLast(([listedName]) => listedName === name);
     const [, version, place = ""] = found ?? [];
-    if (listed !== null) held.inApps[agent] = isAbsolute(place) ? toolIn?.(place) : null;
-    return found || isUnpacked() ? { version: version || null } : null;
+    if (listed !== null) held.inApps[agent] = tool && isAbsolute(place) ? join(place, tool) : null;
+    return found || (unpacked && existsSync(unpacked())) ? { version: version || null } : null;
   });
 }
 
@@ -215,4 +215,10 @@ async function askForLogin(agent: Agent, tool: string): Promise<AgentLogin> {
   const { question, read } = DRIVERS[agent].tool.login;
   const { stdout, stderr } = await execLine(`${tool} ${question}`, { timeout: PROBE_TIMEOUT });
   return read(stdout, stderr);
+}
+
+/** The models that the agent's account offers, asked of its own tool. */
+export async function readModels(agent: Agent, tool: string | null): Promise<AgentCatalog> {
+  const models = tool && (await DRIVERS[agent].tool.models(tool).catch(() => null));
+  return modelCatalogOf({ checkedAt: new Date().toISOString(), available: true, models })!;
 }

@@ -3,13 +3,28 @@ import { join } from "node:path";
 import { safeStat } from "../device/folders.ts";
 import { readJson, recordsOf } from "../domain/json.ts";
 import type { Harness } from "../domain/types.ts";
-import type { WorkTrace } from "./driver.ts";
 import { breathe } from "./pace.ts";
 
 // What the agents keep of their conversations: thousands of files, some of them huge.
 
 /** One line of a transcript. */
 export type Entry = Record<string, unknown>;
+
+export type Conversation = {
+  harness: Harness;
+  ref: string;
+  /** The conversation of the tool behind one of the app. */
+  cli?: string;
+  folder: string;
+  /** Whether the agent has finished its last turn. */
+  ended: boolean;
+  title: string;
+  startedAt: number;
+  activeAt: number;
+};
+
+/** A sign that an agent worked in a folder: when (0 if unknown), and what its app calls that in its list of projects. */
+export type WorkTrace = { folder: string; source: Harness; at: number; name?: string };
 
 /**
  * Whatever its size, a transcript is known by this much of its start and of its end. Codex writes some 80 kB of its own
@@ -134,7 +149,5 @@ export function timeOf(value: unknown): number {
 
 export const changedAt = (file: string) => safeStat(file)?.mtime.getTime() ?? 0;
 
-export function traceOf(folder: unknown, source: Harness, at: number, name?: unknown): WorkTrace[] {
-  if (typeof folder !== "string") return [];
-  return [{ folder, source, at, ...(typeof name === "string" && { name }) }];
-}
+export const traceOf = (folder: unknown, source: Harness, at: number, name?: string): WorkTrace[] =>
+  typeof folder === "string" ? [{ folder, source, at, name }] : [];

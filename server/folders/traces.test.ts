@@ -59,12 +59,12 @@ trust_level = "trusted"
 
   const at = DAY.getTime();
   expect(await workTraces()).toEqual([
+    { folder: "/code/app", source: "codex-app", at, name: "My app" },
+    { folder: "/code/undated", source: "codex-app", at: 0, name: "" },
     { folder: "/code/y", source: "claude-app", at: 7 },
     { folder: "/code/x", source: "claude-app", at: 5 },
     { folder: "/code/my.app", source: "claude-cli", at: LATER.getTime() },
     { folder: "/code/new", source: "claude-cli", at: 0 },
-    { folder: "/code/app", source: "codex-app", at, name: "My app" },
-    { folder: "/code/undated", source: "codex-app", at: 0 },
     { folder: String.raw`C:\code\app`, source: "codex-cli", at: 0 },
     { folder: String.raw`C:\code\other`, source: "codex-cli", at: 0 },
     { folder: "/code/app", source: "codex-app", at },

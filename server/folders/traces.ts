@@ -1,16 +1,20 @@
 import { homedir, tmpdir } from "node:os";
-import { dirname, join, parse, resolve } from "node:path";
-import type { WorkTrace } from "../agents/driver.ts";
+import { dirname, join, parse, relative, resolve } from "node:path";
 import { DRIVERS } from "../agents/drivers.ts";
 import { roamingDir } from "../agents/places.ts";
+import type { WorkTrace } from "../agents/transcripts.ts";
 import { workspacesDir } from "../device/data-dir.ts";
 import { inside, isDataDir, keyOf, safeStat } from "../device/folders.ts";
 import { mainCheckout } from "../device/repository.ts";
 import { AGENTS } from "../domain/agents.ts";
 
 /** What the agents on this computer remember of their work. */
-export const workTraces = async (): Promise<WorkTrace[]> =>
-  (await Promise.all(AGENTS.map((agent) => DRIVERS[agent].conversations.traces()))).flat();
+export async function workTraces(): Promise<WorkTrace[]> {
+  const traces = await Promise.all(AGENTS.map((agent) => DRIVERS[agent].conversations.traces()));
+  // What an app lists as the user's projects comes first.
+  const rank = ({ name }: WorkTrace) => (name === undefined ? 1 : 0);
+  return traces.flat().sort((one, other) => rank(one) - rank(other));
+}
 
 const WORKTREE = new RegExp(`^(.*?[\\\\/])\\.(?:${AGENTS.join("|")})[\\\\/]worktrees(?:[\\\\/]|$)`, "i");
 
@@ -42,15 +46,10 @@ export function ignoredFolder(folder: string): boolean {
     join(home, "Downloads"),
     parse(resolve(folder)).root,
   ];
-  const own = [
-    tmpdir(),
-    ...Object.values(DRIVERS).flatMap(({ settings }) => settings.ownFolders()),
-    workspacesDir(),
-    join(roamingDir(), "Ombrisk", "data", "workspaces"),
-  ];
+  const own = [tmpdir(), workspacesDir(), join(roamingDir(), "Ombrisk", "data", "workspaces")];
   return (
     broad.some((one) => key === keyOf(one)) ||
     own.some((one) => key === keyOf(one) || inside(key, keyOf(one))) ||
-    /[\\/]claude[\\/]scratch-workspaces[\\/]/i.test(folder)
+    Object.values(DRIVERS).some(({ settings }) => settings.ownFolders.test(relative(home, folder)))
   );
 }

@@ -13,14 +13,14 @@ export async function pollClouds(): Promise<void> {
 }
 
 async function poll(agent: Agent): Promise<void> {
-  const { cloud } = DRIVERS[agent];
+  const { tasks } = DRIVERS[agent].cloud;
   const { deviceId } = deviceConfig();
-  if (cloud.inTerminal || !deviceId || !localTools()[agent].cli) return;
+  if (!tasks || !deviceId || !localTools()[agent].cli) return;
   const running = { status: ["running"], surface: "cloud", agent, deviceId } as const;
-  const sessions = (await store.listSessions(running)).filter(({ url }) => cloud.tasks.isLink(url));
+  const sessions = (await store.listSessions(running)).filter(({ url }) => tasks.isLink(url));
   if (sessions.length === 0) return;
 
-  const resultOf = await cloud.tasks.look(cliCommand(agent));
+  const resultOf = await tasks.look(cliCommand(agent));
   for (const { id, url } of sessions) {
     const result = resultOf(url!);
     const session = result && (await store.getSession(id));

@@ -1,6 +1,6 @@
-import type { Found, Observation, Unheard } from "../agents/driver.ts";
 import { DRIVERS } from "../agents/drivers.ts";
 import { issueEvent } from "../agents/issues.ts";
+import type { Found, Observation, Unheard } from "../agents/news.ts";
 import { runsHere } from "../agents/this-device.ts";
 import { cutOffExpired } from "../device/tokens.ts";
 import { AGENT_LABEL, APP_LABEL, desktopStartText } from "../domain/agents.ts";
@@ -23,7 +23,7 @@ import { closeCutOff, endLeftOver } from "./lifecycle.ts";
 import { lookAtAgents } from "./living.ts";
 import { mayAsk, reopenedSessions } from "./open-again.ts";
 import { restingConversations } from "./outside.ts";
-import { conversationOf, recordSignal } from "./signals.ts";
+import { conversationOf, recordUnheard } from "./signals.ts";
 
 /** The stop that a failure brings about may be told a little later than the failure. */
 const SAME_STOP_MS = 5_000;
@@ -65,12 +65,13 @@ export async function checkSessions(): Promise<boolean> {
   const found = new Map<string, Found>();
   const inTerminal = sessions.filter(({ surface }) => surface === "terminal");
   for (const [agent, own] of Map.groupBy(inTerminal, ({ agent }) => agent)) {
+    const { turns } = DRIVERS[agent].activity;
     const sought = own.map((session) => ({
       id: session.id,
       conversation: conversationOf(session),
       since: startOf(session),
     }));
-    for (const [id, turn] of await DRIVERS[agent].sessions.turns(sought)) found.set(id, turn);
+    for (const [id, turn] of (await turns?.(sought)) ?? []) found.set(id, turn);
   }
   for (const session of sessions) await check(session, startOf(session), found.get(session.id));
   await followAttached(sessions.filter(({ id }) => isAttached(events[id] ?? [])));
@@ -117,7 +118,7 @@ async function check(before: Session, start: number, found: Found | undefined): 
   if (notice) await store.addSessionEvent(session.id, notice.kind, notice.text);
   if (!isLive && !attentionOf(events)) return;
   const unheard = notice || isAttached(events) ? null : unheardSignal(session, events, found);
-  if (unheard) await recordSignal({ sessionId: session.id, hookedId: session.id, ...unheard });
+  if (unheard) await recordUnheard(session.id, unheard.kind, unheard);
 }
 
 /** What may still be open when an agent's turn is over. */
@@ -130,8 +131,11 @@ const OPEN: readonly (AttentionKind | undefined)[] = [undefined, "permission", "
 function unheardSignal(session: Session, events: SessionEvent[], found: Found | undefined): Unheard | null {
   const last = lastOfAgent(events);
   if (!last || session.surface !== "terminal" || !OPEN.includes(attentionOf(events)?.kind)) return null;
-  const { conversation = conversationOf(session), observation = null } = found ?? {};
-  const unheard = DRIVERS[session.agent].sessions.unheard(conversation, observation);
+  const turn = found?.observation;
+  const unheard: Unheard | null =
+    turn?.kind === "waiting"
+      ? { at: turn.at, kind: "turn" }
+      : (DRIVERS[session.agent].activity.unheard?.(conversationOf(session)) ?? null);
   return unheard && unheard.at >= momentOf(last.at) ? unheard : null;
 }
 

@@ -115,8 +115,8 @@ async function start(taskId: number, options: LaunchOptions): Promise<LaunchResu
   const surface = options.surface ?? plannedSurface(task, agent);
   refuseIf(installProblem(agent, surface));
   refuseIf(await modelProblem(task, agent, surface));
-  const { cloud, sessions: habits } = DRIVERS[agent];
-  if (surface === "cloud") refuseIf(cloud.problem(project));
+  const { cloud, launch } = DRIVERS[agent];
+  if (surface === "cloud") refuseIf(cloud.tasks?.problem(project) ?? null);
   const place = resolveFolder(task, sessions.length === 0);
   if ("error" in place) refuse(place.error);
   const { folder } = place;
@@ -140,7 +140,7 @@ async function start(taskId: number, options: LaunchOptions): Promise<LaunchResu
     deviceId,
     // Only there are agents told to make one.
     branch: surface === "cloud" ? `agent/${key.toLowerCase()}` : null,
-    cliSessionId: habits.takesId && surface === "terminal" ? randomUUID() : null,
+    cliSessionId: launch.keepsFor && surface === "terminal" ? randomUUID() : null,
   });
   return launchSession({ session, task, folder, project, reason: REASON_TEXT[options.reason] });
 }
@@ -154,7 +154,7 @@ async function launchSession(launch: Omit<Opening, "scripts" | "title">): Promis
   try {
     if (task.agent !== agent) await store.updateTask(task.id, { agent });
     const scripts = sessionFolder(id);
-    if (surface !== "cloud" || DRIVERS[agent].cloud.inTerminal) trustAhead(agent, folder);
+    if (surface !== "cloud" || !DRIVERS[agent].cloud.tasks) trustAhead(agent, folder);
     const hint = surface !== "desktop" && asksForTrust(agent, folder);
     if (surface !== "cloud") await noteStart(id, folder);
     const title = safeText(`${task.key} · ${label}`, 60);

@@ -1,7 +1,7 @@
 import { setTimeout } from "node:timers/promises";
 import { conversationFolder, conversationStart, conversationsTold } from "../agents/conversations.ts";
-import type { OpenConversation } from "../agents/driver.ts";
 import { DRIVERS } from "../agents/drivers.ts";
+import type { Locks, OpenConversation } from "../agents/news.ts";
 import { cliCommand } from "../agents/tools.ts";
 import { isUuid } from "../device/random-id.ts";
 import {
@@ -27,7 +27,7 @@ import {
   noteAgentActivity,
   noteEnded,
   programs,
-  recordSignal,
+  recordUnheard,
 } from "./signals.ts";
 
 // An agent whose program was killed, or ended while no planner ran, tells nobody.
@@ -95,7 +95,9 @@ async function lookAt(sessions: readonly Session[]): Promise<void> {
 
 /** What the agent's programs have open; null when it can't tell. */
 const programsOf = async (agent: Agent): Promise<OpenConversation[] | null> =>
-  (await DRIVERS[agent].sessions.programs?.(cliCommand(agent))) ?? null;
+  (await DRIVERS[agent].activity.programs?.(cliCommand(agent))) ?? null;
+
+const locksOf = (agent: Agent): Locks | null => DRIVERS[agent].activity.locks?.() ?? null;
 
 /**
  * Whether an agent that locks its conversations is gone. It also gives a lock back a minute after its user went on with
@@ -103,7 +105,7 @@ const programsOf = async (agent: Agent): Promise<OpenConversation[] | null> =>
  */
 async function hasLeftLock(session: Session): Promise<boolean> {
   const { agent, cliSessionId } = session;
-  const locks = DRIVERS[agent].sessions.locks();
+  const locks = locksOf(agent);
   const own = locks?.get(cliSessionId!);
   if (own) programs.set(session.id, { program: agent, name: "", at: Date.now() });
   if (!locks || own !== undefined) return own === null;
@@ -243,7 +245,7 @@ type Open = Pick<OpenConversation, "conversation" | "startedAt"> & Partial<OpenC
 
 /** Locks don't tell when their programs were started. */
 function lockedBy(agent: Agent): Open[] | null {
-  const locks = DRIVERS[agent].sessions.locks();
+  const locks = locksOf(agent);
   const open = [...(locks ?? [])].filter(([, since]) => since !== null);
   return locks && open.map(([conversation]) => ({ conversation, startedAt: 0 }));
 }
@@ -251,7 +253,7 @@ function lockedBy(agent: Agent): Open[] | null {
 async function goOnWith({ id, cliSessionId }: Session, { program, name, conversation }: OpenConversation) {
   programs.set(id, { program, name, at: Date.now() });
   if (conversation === cliSessionId) return;
-  await recordSignal({ sessionId: id, hookedId: id, kind: "start", payload: { session_id: conversation } });
+  await recordUnheard(id, "start", { conversation });
 }
 
 /** No hook tells of a permission given to an agent in the background, nor of a turn stopped before its first word. */
@@ -271,7 +273,7 @@ async function noteStatus(
   if (status === "busy" && mayGoOn) await noteAgentActivity(id);
   const waits = status === "idle" || status === "shell" || (isOutside && status === "waiting");
   if (waits && (!attention || attention === "permission" || attention === "input")) {
-    await recordSignal({ sessionId: id, hookedId: id, kind: "stop", payload: {} });
+    await recordUnheard(id, "stop");
   }
 }
 

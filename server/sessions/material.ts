@@ -1,28 +1,40 @@
 /* not translated */
-import { modelFlags } from "../agents/catalogue.ts";
-import type { Launch, LaunchMaterial } from "../agents/driver.ts";
 import { DRIVERS } from "../agents/drivers.ts";
+import { type Launch, type LaunchMaterial, TELEMETRY_VAR } from "../agents/launching.ts";
+import { agentEnv } from "../agents/process.ts";
 import { cliCommand, ensureCliKnown, localTools } from "../agents/tools.ts";
 import { MCP_NAME } from "../domain/agents.ts";
+import { checkedModelSelection } from "../domain/models.ts";
 import { cut, safeText } from "../domain/text.ts";
 import type { Task } from "../domain/types.ts";
+import { localOrigin } from "../process/address.ts";
 
 // What an agent is started with so that it works for the planner without any setting up: its first message, the
 // planner's MCP server with the session's token, hooks that tell what it does, and where to report what it used.
 
+type Given = Pick<Launch, "scripts" | "session" | "task" | "kind" | "token" | "folder">;
+
 /** Writes the files that the agent reads and answers how to start it. */
-export async function launchMaterial(
-  given: Omit<Launch, "tool" | "version" | "prompt">,
-): Promise<LaunchMaterial> {
-  const { session, task, kind } = given;
+export async function launchMaterial(given: Given): Promise<LaunchMaterial> {
+  const { session, task, kind, token } = given;
   const { id, agent } = session;
-  // What it can be told depends on its version, also right after this server has started.
-  await ensureCliKnown(agent);
-  return DRIVERS[agent].sessions.launch({
+  const { needsVersion, launch } = DRIVERS[agent].launch;
+  if (needsVersion) await ensureCliKnown(agent);
+  const hasTelemetry = Object.entries(agentEnv()).some(([name, value]) => value && TELEMETRY_VAR.test(name));
+  return launch({
     ...given,
-    tool: cliCommand(agent) + modelFlags(task.modelSettings),
+    tool: cliCommand(agent),
     version: localTools()[agent].cli?.version,
+    model: checkedModelSelection(task.modelSettings),
     prompt: firstPrompt(task, id, kind),
+    hooks: `${localOrigin()}/api/sessions/${id}`,
+    telemetry: hasTelemetry
+      ? null
+      : {
+          OTEL_EXPORTER_OTLP_METRICS_HEADERS: `Authorization=Bearer ${token}`,
+          OTEL_EXPORTER_OTLP_METRICS_TEMPORALITY_PREFERENCE: "delta",
+          OTEL_METRIC_EXPORT_INTERVAL: "30000",
+        },
   });
 }
 

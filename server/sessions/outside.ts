@@ -1,6 +1,6 @@
 import { basename } from "node:path";
 import { recentConversations } from "../agents/conversations.ts";
-import type { Conversation } from "../agents/driver.ts";
+import type { Conversation } from "../agents/transcripts.ts";
 import { inside, keyOf, withinReach } from "../device/folders.ts";
 import { repoIdentity } from "../device/repository.ts";
 import { wasClosedByUser } from "../domain/attention.ts";

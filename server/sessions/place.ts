@@ -97,7 +97,7 @@ export function trustAhead(agent: Agent, folder: string): void {
 
 /** Whether the agent will still ask that in a terminal. */
 export const asksForTrust = (agent: Agent, folder: string): boolean =>
-  DRIVERS[agent].settings.trustCheck()?.(folder) ?? false;
+  DRIVERS[agent].settings.trustCheck?.()(folder) ?? false;
 
 export function withTrustHint(message: string, hint: boolean): string {
   if (!hint) return message;

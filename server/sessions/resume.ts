@@ -115,7 +115,7 @@ const ONE_PLACE = "If its earlier terminal is still open, go on there, or close 
 /** Whether the conversation may be open elsewhere. The session can't go on where its agent wouldn't open it again. */
 async function mayBeOpen({ id, agent, cliSessionId }: Session): Promise<boolean> {
   if (!cliSessionId) return false;
-  const open = await DRIVERS[agent].sessions.isOpen(cliSessionId, cliCommand(agent));
+  const open = await DRIVERS[agent].activity.isOpen(cliSessionId, cliCommand(agent));
   if (typeof open === "string") refuse(open);
   if (open !== null) return open;
   // Who has handed work back tells no more of its end.
@@ -173,7 +173,7 @@ export function resumeProblem(session: Session, target: Surface | null, reopen =
 /** Why the session's agent can't be opened there on this computer. */
 export function openProblem({ agent }: Session, surface: Surface): string | null {
   // Another cloud is opened by its address.
-  return surface === "cloud" && !DRIVERS[agent].cloud.inTerminal ? null : installProblem(agent, surface);
+  return surface === "cloud" && DRIVERS[agent].cloud.tasks ? null : installProblem(agent, surface);
 }
 
 const agentProblem = async (session: Session, task: Task, surface: Surface): Promise<string | null> =>
@@ -213,20 +213,20 @@ const OPEN: Record<Surface, (continued: Continued) => Promise<string>> = {
 
   async desktop({ session: { agent, surface, cliSessionId } }) {
     const conversation = surface === "terminal" && isUuid(cliSessionId) ? cliSessionId : null;
-    refuseIf(await openUrl(DRIVERS[agent].sessions.appLink.resume(conversation)));
+    refuseIf(await openUrl(DRIVERS[agent].launch.appLink.resume(conversation)));
     return openedInApp(agent);
   },
 
   async cloud({ session: { id, agent, url }, task, folder }) {
     const { cloud } = DRIVERS[agent];
-    if (!cloud.inTerminal) {
+    if (cloud.tasks) {
       refuseIf(await openUrl(cloud.tasks.isLink(url) ? url : cloud.page));
       return `Opened ${CLOUD_LABEL[agent]}`;
     }
-    const command = cloud.inTerminal.pull(cliCommand(agent));
+    const command = `${cliCommand(agent)} ${cloud.pull}`;
     const title = safeText(`${task.key} · teleport`, 60);
     refuseIf(await openTerminal({ scripts: sessionFolder(id), folder, title, command }));
-    return cloud.inTerminal.pulled;
+    return `Opened a terminal to pull the cloud session in (${agent} ${cloud.pull})`;
   },
 };
 
@@ -275,8 +275,8 @@ const NO_WORK: readonly string[] = [
  */
 async function goesOn(session: Session): Promise<boolean> {
   const { id, agent, cliSessionId } = session;
-  const { takesId, keepsFor } = DRIVERS[agent].sessions;
-  if (!takesId || !cliSessionId || (await conversationFolder(agent, cliSessionId))) return true;
+  const { keepsFor } = DRIVERS[agent].launch;
+  if (!keepsFor || !cliSessionId || (await conversationFolder(agent, cliSessionId))) return true;
   const events = await store.sessionEvents(id);
   if (!knowsTask(events)) return false;
   const worked = events.findLast(({ kind }) => !NO_WORK.includes(kind))!;

@@ -1,11 +1,11 @@
 import { DRIVERS } from "../agents/drivers.ts";
-import { issueEvent, sessionIssue } from "../agents/issues.ts";
+import { issueEvent } from "../agents/issues.ts";
+import type { Heard, HookKind, Need, Signal } from "../agents/news.ts";
 import { isUuid } from "../device/random-id.ts";
 import { cutOffSessions } from "../device/tokens.ts";
 import { AGENT_LABEL } from "../domain/agents.ts";
 import { attentionOf, checkedIn, permissionThereText } from "../domain/attention.ts";
 import { momentOf, nowStamp } from "../domain/dates.ts";
-import { recordsOf } from "../domain/json.ts";
 import { isLiveSession } from "../domain/sessions.ts";
 import { oneLine } from "../domain/text.ts";
 import type { EventKind, Session, SessionAsk, SessionEvent } from "../domain/types.ts";
@@ -115,54 +115,50 @@ async function goOn(sessionId: string): Promise<void> {
   await store.addSessionEvent(sessionId, "working", `${AGENT_LABEL[session.agent]} is working again`);
 }
 
-/** What an agent's hooks tell of, each with an address of its own. */
-export const HOOK_KINDS = ["start", "prompt", "tool", "stop", "failure", "notify", "turn"] as const;
-export type HookKind = (typeof HOOK_KINDS)[number];
-
-export type HookSignal = {
+type HookCall = {
   /** The session of the call's token, and the one that its address names. */
   sessionId: string;
   hookedId: string;
-  kind: HookKind;
   payload: Record<string, unknown>;
 };
 
-/** The session that a hook speaks for, from the conversation that it names. */
-export async function hookSession(
-  sessionId: string,
-  hookedId: string,
-  conversation?: unknown,
-): Promise<Session | null> {
+/** The session for which a hook asks for a permission, and what it tells of that. */
+export async function permissionAsked({ sessionId, hookedId, payload }: HookCall) {
   const session = sessionId === hookedId ? await store.getSession(sessionId) : null;
   if (!session || !(await mayAsk(session))) return null;
-  if (hooksOf(session).nameConversation) await follow(session, conversation);
-  return session;
+  const heard = hear(session, "permission", payload);
+  await follow(session, heard?.conversation);
+  return heard && { ...heard, session };
 }
 
-const hooksOf = ({ agent }: Session) => DRIVERS[agent].sessions.hooks;
-
-/** Those that an agent runs only once its user has allowed them. */
-const ALLOWED_ONCE: readonly HookKind[] = ["start", "prompt", "tool", "stop"];
+const hear = (session: Session, kind: HookKind, payload: HookCall["payload"]): Heard | null =>
+  DRIVERS[session.agent].hooks.hear(kind, payload, conversationOf(session));
 
 /** An agent whose turn is over waits for no permission: one that was refused in its terminal is told by nothing else. */
-const ENDS_TURN: readonly HookKind[] = ["stop", "turn", "failure", "prompt"];
+const ENDS_TURN: readonly Signal[] = ["stop", "turn", "failure", "prompt"];
 
 const LATE_MS = 2_000;
 
 /** Turns what a hook tells into the session's events. Codex tells of one stop twice at the same time. */
-export const recordSignal = (signal: HookSignal): Promise<void> =>
-  inTurn("signals", signal.sessionId, () => record(signal));
+export const recordSignal = ({ sessionId, hookedId, kind, payload }: HookCall & { kind: Signal }) =>
+  inTurn("signals", sessionId, async () => {
+    const session = sessionId === hookedId ? await store.getSession(sessionId) : null;
+    const heard = session && hear(session, kind, payload);
+    if (heard) await record(session, kind, heard);
+  });
 
-async function record({ sessionId, hookedId, kind, payload }: HookSignal): Promise<void> {
-  const session = sessionId === hookedId ? await store.getSession(sessionId) : null;
-  if (!session) return;
-  const { nameConversation, runAside, noteRun } = hooksOf(session);
-  if (nameConversation || kind === "start") await follow(session, payload.session_id);
+/** The same for what no hook told. */
+export const recordUnheard = (sessionId: string, kind: Signal, heard: Heard = {}) =>
+  inTurn("signals", sessionId, async () => {
+    const session = await store.getSession(sessionId);
+    if (session) await record(session, kind, heard);
+  });
+
+async function record(session: Session, kind: Signal, heard: Heard): Promise<void> {
+  const { id: sessionId } = session;
+  await follow(session, heard.conversation);
   if (!(await mayAsk(session))) return;
-  // Codex has each conversation named in another one, which tells of its turn too.
-  if (kind === "turn" && payload["thread-id"] !== conversationOf(session)) return;
-  if (ALLOWED_ONCE.includes(kind)) noteRun();
-  if (kind === "stop" && delegates(sessionId, payload)) return;
+  if (kind === "stop" && delegates(sessionId, heard)) return;
   // One of its agents is done, which counts as a prompt. Others may still ask for permissions.
   if (kind === "prompt" && delegating.has(sessionId)) return goOn(sessionId);
   if (kind === "prompt" && (await asksAlready(session))) return noteTurn(sessionId, false);
@@ -182,21 +178,19 @@ async function record({ sessionId, hookedId, kind, payload }: HookSignal): Promi
       return store.addSessionEvent(sessionId, takesUp ? "picked_up" : "working", `${agent} is working`);
     }
     case "tool":
-      await endAnsweredHolds(sessionId, payload);
+      await endAnsweredHolds(sessionId, heard);
       // That of a turn's last tool may be heard after its end.
-      if (runAside && Date.now() - restsSince(sessionId) < LATE_MS) return;
+      if (runAside(session) && Date.now() - restsSince(sessionId) < LATE_MS) return;
       return goOn(sessionId);
     case "failure": {
-      const code = payload.error_type ?? payload.error;
-      const message = payload.message ?? payload.error_details ?? payload.last_assistant_message;
-      const issue = issueEvent(session.agent, sessionIssue(code, message));
+      const issue = issueEvent(session.agent, heard.issue ?? "error");
       if (attentionOf(await store.sessionEvents(sessionId))?.kind === issue.kind) return;
       return store.addSessionEvent(sessionId, issue.kind, issue.text);
     }
     default: {
       if (kind !== "notify") noteTurn(sessionId, true);
-      const notice = kind === "notify" ? noticeOf(payload, session) : waits(agent);
-      if (!notice) return goOn(sessionId);
+      if (heard.goesOn) return goOn(sessionId);
+      const notice = noticeOf(heard.need, agent);
       const attention = attentionOf(await store.sessionEvents(sessionId))?.kind;
       const isSettled = kind !== "notify" && (attention === "permission" || attention === "input");
       // Claude Code tells of one permission twice.
@@ -211,16 +205,17 @@ async function record({ sessionId, hookedId, kind, payload }: HookSignal): Promi
 const delegating = processWide("delegating-agents", () => new Set<string>());
 
 /** Whether the agent goes on by itself after this turn, once those are done. */
-function delegates(sessionId: string, { background_tasks: tasks }: HookSignal["payload"]): boolean {
-  const isWaiting = recordsOf(tasks).some(({ type, status }) => type === "subagent" && status === "running");
-  if (isWaiting) delegating.add(sessionId);
+function delegates(sessionId: string, { goesOn = false }: Heard): boolean {
+  if (goesOn) delegating.add(sessionId);
   else delegating.delete(sessionId);
-  return isWaiting;
+  return goesOn;
 }
+
+const runAside = ({ agent }: Session) => DRIVERS[agent].hooks.runAside;
 
 /** What a turn asks at once may be heard before that it began. */
 async function asksAlready(session: Session): Promise<boolean> {
-  const attention = hooksOf(session).runAside ? attentionOf(await store.sessionEvents(session.id)) : null;
+  const attention = runAside(session) ? attentionOf(await store.sessionEvents(session.id)) : null;
   const asks = attention?.kind === "permission" || attention?.kind === "question";
   return asks && Date.now() - momentOf(attention.at) < LATE_MS;
 }
@@ -246,22 +241,16 @@ const asksItself = (agent: string, question: string): Notice => [
   `${agent} asks in its terminal: ${question}`,
 ];
 
-function noticeOf(payload: HookSignal["payload"], session: Session): Notice | null {
-  const agent = AGENT_LABEL[session.agent];
-  const need = hooksOf(session).readNotice(payload, session.cliSessionId);
-  if (!need) return null;
-  if (need.question) return asksItself(agent, need.question);
-  if (need.kind === "permission") return ["permission", permissionThereText(agent)];
-  return need.kind === "input" ? ["input", `${agent} asks for your input in its terminal`] : waits(agent);
+function noticeOf(need: Need | undefined, agent: string): Notice {
+  if (typeof need === "object") return asksItself(agent, need.question);
+  if (need === "permission") return [need, permissionThereText(agent)];
+  return need === "input" ? [need, `${agent} asks for your input in its terminal`] : waits(agent);
 }
 
 /** Who answers a permission in the terminal has the tool run: the planner needn't ask any more. */
-async function endAnsweredHolds(
-  sessionId: string,
-  { tool_name: tool, tool_input: input }: HookSignal["payload"],
-) {
-  if (typeof tool !== "string") return;
-  const text = describeToolUse(toolName(tool), input);
+async function endAnsweredHolds(sessionId: string, { tool }: Heard): Promise<void> {
+  if (!tool) return;
+  const text = describeToolUse(toolName(tool.name), tool.input);
   for (const ask of await heldAsks(sessionId)) if (ask.text === text) await withdrawAsk(ask.id);
 }
 

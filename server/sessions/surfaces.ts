@@ -1,5 +1,5 @@
 import { basename } from "node:path";
-import type { CloudCommands, CloudTasks } from "../agents/driver.ts";
+import type { CloudTasks } from "../agents/driver.ts";
 import { DRIVERS } from "../agents/drivers.ts";
 import { openUrl } from "../agents/process.ts";
 import { cliCommand } from "../agents/tools.ts";
@@ -36,7 +36,7 @@ export function openAgent(opening: Opening): Promise<string> {
   if (surface === "terminal") return inTerminal(opening);
   if (surface === "desktop") return inApp(opening);
   const { cloud } = DRIVERS[agent];
-  return cloud.inTerminal ? fromTerminal(opening, cloud.inTerminal) : inBackground(opening, cloud.tasks);
+  return cloud.tasks ? inBackground(opening, cloud.tasks) : fromTerminal(opening, cloud);
 }
 
 const thisComputer = () => safeText(deviceConfig().name, 80) || "this computer";
@@ -61,7 +61,7 @@ async function inApp({ session: { id, agent }, task, folder, reason }: Opening):
   const text = `Opened in the ${app} on ${thisComputer()} (${reason}). Send the first message there to start.`;
   await store.addSessionEvent(id, "opened", text);
   await store.addSessionEvent(id, "send_prompt", desktopStartText(agent));
-  throwIf(await openUrl(DRIVERS[agent].sessions.appLink.start(folder, firstPrompt(task, id))));
+  throwIf(await openUrl(DRIVERS[agent].launch.appLink.start(folder, firstPrompt(task, id))));
   return `Opened ${task.key} in the ${app}. Press Enter or select Send there to start.`;
 }
 
@@ -75,35 +75,36 @@ async function inBackground(opening: Opening, tasks: CloudTasks): Promise<string
 }
 
 async function sendTask({ session: { id, agent }, task, folder, project }: Opening, { send }: CloudTasks) {
-  const { url, started, problem } = await send(cliCommand(agent), cloudPrompt(task), folder, project);
+  const sent = await send(cliCommand(agent), cloudPrompt(task), folder, project);
+  const { url } = sent;
   const session = await store.getSession(id);
   if (!session || !isLiveSession(session)) {
     // The user closed it meanwhile, but may want to look at what goes on there all the same.
     if (session && url) await store.updateSession(id, { url });
     return;
   }
-  if (started) {
+  if ("started" in sent) {
     await together(
       ["updateSession", id, { status: "running", url }],
-      ["addSessionEvent", id, "started", started],
+      ["addSessionEvent", id, "started", sent.started],
     );
     return;
   }
-  const note = cut(problem!, 2000);
+  const note = cut(sent.problem, 2000);
   await together(
     ["updateSession", id, { status: "failed", endedAt: nowStamp(), note }],
     ["addSessionEvent", id, "failed", note],
   );
 }
 
-async function fromTerminal(opening: Opening, { send }: CloudCommands): Promise<string> {
+async function fromTerminal(opening: Opening, { page, send }: { page: string; send: string }) {
   const { session, task, folder, scripts, title, reason } = opening;
   const { id, agent } = session;
-  const command = send(cliCommand(agent), cloudPrompt(task));
+  const command = `${cliCommand(agent)} ${send} "${safeText(cloudPrompt(task), 3000)}"`;
   throwIf(await openTerminal({ scripts, folder, title, command }));
   const text = `Sent to ${CLOUD_LABEL[agent]} from a terminal in ${basename(folder)}: ${reason}`;
   await together(
-    ["updateSession", id, { status: "running", url: DRIVERS[agent].cloud.page }],
+    ["updateSession", id, { status: "running", url: page }],
     ["addSessionEvent", id, "started", text],
   );
   return `Sending ${task.key} to ${CLOUD_LABEL[agent]}. The terminal shows its link.`;

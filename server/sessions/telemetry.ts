@@ -1,5 +1,5 @@
-import type { Count, Metric } from "../agents/driver.ts";
 import { DRIVERS } from "../agents/drivers.ts";
+import type { Count } from "../agents/news.ts";
 import { matches, recordOf, recordsOf } from "../domain/json.ts";
 import type { Session } from "../domain/types.ts";
 import { addTokens, NO_TOKENS, tokenTotal } from "../domain/usage.ts";
@@ -19,9 +19,7 @@ type Use = Record<Count, number> & { models: Set<string> };
 /** By conversation; null stands for the one that the session is known for. */
 type Export = Map<string | null, Use>;
 
-const METRICS = new Map<unknown, Metric>(
-  Object.values(DRIVERS).flatMap(({ sessions }) => Object.entries(sessions.metrics)),
-);
+const METRICS = new Map(Object.values(DRIVERS).flatMap(({ hooks }) => Object.entries(hooks.metrics)));
 
 /** Adds what an agent exported to what its session used. */
 export async function recordUsage(sessionId: string, metrics: unknown, cli: string | null): Promise<void> {
@@ -51,19 +49,19 @@ function readMetric(
   shared: [string, string][],
   cli: string | null,
 ): void {
-  const metric = METRICS.get(name);
   const total = recordOf(sum);
   const data = total ?? recordOf(histogram);
   // A running total would count everything again with each export.
   const isDelta =
     data?.aggregationTemporality === 1 || data?.aggregationTemporality === "AGGREGATION_TEMPORALITY_DELTA";
-  if (!metric || !isDelta) return;
+  if (!isDelta) return;
 
   for (const point of recordsOf(data.dataPoints, 256)) {
     const value = Number(total ? (point.asDouble ?? point.asInt) : point.sum);
     if (!Number.isFinite(value) || value <= 0) continue;
     const attributes = new Map([...shared, ...attributesOf(point.attributes)]);
-    const count = countOf(metric, attributes);
+    const given = [`${name}`, ...[...attributes].map(([key, value]) => `${name} ${key}=${value}`)];
+    const count = given.map((one) => METRICS.get(one)).find(Boolean);
     if (!count) continue;
     const named = attributes.get("session.id");
     const conversation = matches(named, CONVERSATION) ? named : cli;
@@ -77,13 +75,6 @@ function readMetric(
     const model = attributes.get("model");
     if (matches(model, MODEL)) use.models.add(model);
   }
-}
-
-function countOf(metric: Metric, attributes: Map<string, string>): Count | null {
-  if (typeof metric === "string") return metric;
-  const [attribute, counts] = metric;
-  const value = attributes.get(attribute) ?? "";
-  return Object.hasOwn(counts, value) ? counts[value]! : null;
 }
 
 const attributesOf = (list: unknown): [string, string][] =>

@@ -2,11 +2,13 @@ import { existsSync } from "node:fs";
 import { basename, join } from "node:path";
 import { subfolders } from "../../device/folders.ts";
 import { isUuid } from "../../device/random-id.ts";
-import { matches, recordOf, recordsOf } from "../../domain/json.ts";
-import type { Conversation, Conversations, WorkTrace } from "../driver.ts";
+import { recordOf, recordsOf } from "../../domain/json.ts";
+import { keysOf } from "../config-files.ts";
+import { type Tool, toolOf } from "../news.ts";
 import { breathe } from "../pace.ts";
 import { recordIn, roamingDir } from "../places.ts";
 import {
+  type Conversation,
   changedAt,
   type Entry,
   endsOf,
@@ -21,72 +23,52 @@ import {
   textOf,
   timeOf,
   traceOf,
+  type WorkTrace,
 } from "../transcripts.ts";
-import { claudeConfig, claudeDir } from "./settings.ts";
+import { dir, readConfig } from "./settings.ts";
 
 /** One folder for each folder worked in, with one file for each conversation. */
-export const claudeTranscripts = () => join(claudeDir(), "projects");
+export const transcripts = () => join(dir(), "projects");
 /** The Claude app has one file for each conversation, two folders deep. */
-export const claudeAppSessions = () => join(roamingDir(), "Claude", "claude-code-sessions");
+export const appSessions = () => join(roamingDir(), "Claude", "claude-code-sessions");
 
-export const conversations: Conversations = {
-  transcripts: claudeTranscripts,
-  transcriptsOf(conversation) {
-    const file = transcriptOf(conversation);
-    return file ? [file] : [];
-  },
-  ownEntries: (entries) => entries,
-  isInTerminal: (transcript, at) => lineAt(transcript, at).includes('"entrypoint":"cli"'),
-  recent,
-  traces: async () => [...(await tracesOfApp()), ...(await tracesOfTool())],
-};
-
-function transcriptOf(conversation: string): string | undefined {
-  const files = subfolders(claudeTranscripts()).map((folder) => join(folder, `${conversation}.jsonl`));
-  return files.find((file) => existsSync(file));
+export function transcriptsOf(conversation: string): string[] {
+  const files = subfolders(transcripts()).map((folder) => join(folder, `${conversation}.jsonl`));
+  return files.filter((file) => existsSync(file));
 }
+
+export const ownEntries = (entries: Entry[]) => entries;
+
+export const isInTerminal = (transcript: Buffer, at: number) =>
+  lineAt(transcript, at).includes('"entrypoint":"cli"');
 
 /** The tool that Claude Code is about to use in a conversation, or asks its user to allow. */
-export function toolAhead(conversation: unknown): Record<string, unknown> | null {
+export function toolAhead(conversation: unknown): Tool | null {
   const last = lastOf(conversation, ["user", "assistant"]);
-  if (last?.type !== "assistant") return null;
-  return recordsOf(recordOf(last.message)?.content).findLast(({ type }) => type === "tool_use") ?? null;
-}
-
-/** Where a conversation with Claude Code stands. */
-type Standing = { at: number; tool: { name: unknown; input: unknown } | null };
-
-/** Whether it rests, or runs a tool that its user allowed in its terminal. Null when it does something else. */
-export function standingOf(conversation: string | null): Standing | null {
-  const last = lastOf(conversation, ["user", "assistant", "call-started", "turn_duration"]);
-  if (!last) return null;
-  const { type, subtype, name, input, message, pendingBackgroundAgentCount: agents } = last;
-  const at = Date.parse(String(last.timestamp));
-  if (type === "call-started") return { at, tool: { name, input } };
-  const texts = recordsOf(recordOf(message)?.content).map(({ text }) => text);
-  const isStopped = texts.some((text) => matches(text, /^\[Request interrupted by user/));
-  return isStopped || (subtype && !agents) ? { at, tool: null } : null;
+  const content = last?.type === "assistant" ? recordOf(last.message)?.content : null;
+  const tool = recordsOf(content).findLast(({ type }) => type === "tool_use");
+  return toolOf(tool?.name, tool?.input);
 }
 
 /** The newest entry of these kinds, without what agents of its own said. */
-function lastOf(conversation: unknown, kinds: string[]): Entry | undefined {
-  const file = isUuid(conversation) && transcriptOf(conversation);
+export function lastOf(conversation: unknown, kinds: string[]): Entry | undefined {
+  const [file] = isUuid(conversation) ? transcriptsOf(conversation) : [];
   const entries = file ? lastEntries(file) : [];
   return entries.findLast(
     ({ type, subtype, isSidechain }) => !isSidechain && kinds.includes(String(subtype ?? type)),
   );
 }
 
-async function recent(since: number): Promise<Conversation[]> {
-  const files = await filesSince(since, claudeTranscripts(), 1, /^(?!agent-).*\.jsonl$/);
-  const transcripts = new Map(files.map((file) => [basename(file.path, ".jsonl"), file]));
+export async function recent(since: number): Promise<Conversation[]> {
+  const files = await filesSince(since, transcripts(), 1, /^(?!agent-).*\.jsonl$/);
+  const inTool = new Map(files.map((file) => [basename(file.path, ".jsonl"), file]));
   const found: Conversation[] = [];
-  for (const file of await filesSince(since, claudeAppSessions(), 2, /^local_.*\.json$/)) {
+  for (const file of await filesSince(since, appSessions(), 2, /^local_.*\.json$/)) {
     await breathe();
-    found.push(...inApp(file, transcripts));
+    found.push(...inApp(file, inTool));
   }
   // Those of the app are taken out by now.
-  for (const [ref, file] of transcripts) {
+  for (const [ref, file] of inTool) {
     await breathe();
     const { folder, first, title, ended, startedAt, typed } = summaryOf(file);
     if (!typed || !folder || !first || LAUNCHED.test(first)) continue;
@@ -96,12 +78,12 @@ async function recent(since: number): Promise<Conversation[]> {
   return found;
 }
 
-function inApp(file: File, transcripts: Map<string, File>): Conversation[] {
+function inApp(file: File, inTool: Map<string, File>): Conversation[] {
   const { sessionId, cliSessionId, isArchived, ...session } = recordIn(file.path) ?? {};
   if (isArchived === true || typeof sessionId !== "string") return [];
   const cli = textOf(cliSessionId);
-  const transcript = cli ? transcripts.get(cli) : undefined;
-  if (cli) transcripts.delete(cli);
+  const transcript = cli ? inTool.get(cli) : undefined;
+  if (cli) inTool.delete(cli);
   const summary = transcript && summaryOf(transcript);
 
   const folder = textOf(session.originCwd) ?? textOf(session.cwd) ?? summary?.folder;
@@ -168,22 +150,19 @@ function isTyped({ entrypoint, turnOrigin, origin }: Entry): boolean {
   return isTerminal && turnOrigin !== "sdk" && (recordOf(origin)?.kind ?? "human") === "human";
 }
 
-async function tracesOfApp(): Promise<WorkTrace[]> {
+export async function traces(): Promise<WorkTrace[]> {
   const traces: WorkTrace[] = [];
-  for await (const { path, name, level } of filesBelow(claudeAppSessions(), 2)) {
+  for await (const { path, name, level } of filesBelow(appSessions(), 2)) {
     if (level < 2 || !/^local_.*\.json$/.test(name)) continue;
     const { originCwd, cwd, lastActivityAt, createdAt } = recordIn(path) ?? {};
     traces.push(...traceOf(originCwd || cwd, "claude-app", timeOf(lastActivityAt) || timeOf(createdAt)));
   }
-  return traces;
-}
-
-async function tracesOfTool(): Promise<WorkTrace[]> {
-  const traces: WorkTrace[] = [];
-  for (const folder of Object.keys(recordOf(claudeConfig()?.projects) ?? {})) {
-    const transcripts = join(claudeTranscripts(), folder.replace(/[^a-zA-Z0-9]/g, "-"));
+  for (const folder of keysOf(readConfig()?.projects)) {
     let at = 0;
-    for await (const { path, name } of filesBelow(transcripts, 0)) {
+    for await (const { path, name } of filesBelow(
+      join(transcripts(), folder.replace(/[^a-zA-Z0-9]/g, "-")),
+      0,
+    )) {
       if (name.endsWith(".jsonl")) at = Math.max(at, changedAt(path));
     }
     traces.push({ folder, source: "claude-cli", at });

@@ -10,80 +10,82 @@ import { strings } from "../../domain/text.ts";
 import type { ActionResult } from "../../domain/types.ts";
 import { mcpUrl } from "../../process/address.ts";
 import { processWide } from "../../process/process-wide.ts";
-import { type Config, editConfig, keysOf, listed, realPath, skillsIn } from "../config-files.ts";
-import type { Settings } from "../driver.ts";
+import {
+  type Config,
+  editConfig,
+  type InFolder,
+  keysOf,
+  listed,
+  realPath,
+  skillsIn,
+} from "../config-files.ts";
 import { TELEMETRY_VAR } from "../launching.ts";
 import { recordIn } from "../places.ts";
 import { execLine } from "../process.ts";
 
-export const claudeDir = () => process.env.CLAUDE_CONFIG_DIR || join(homedir(), ".claude");
+export const dir = () => process.env.CLAUDE_CONFIG_DIR || join(homedir(), ".claude");
+export const ownFolders = /^\.claude(?:[\\/]|$)|(?:^|[\\/])claude[\\/]scratch-workspaces[\\/]/i;
 /** It lies beside Claude Code's folder, and in it when that was moved. */
-export const claudeConfigFile = () => join(process.env.CLAUDE_CONFIG_DIR || homedir(), ".claude.json");
+export const configFile = () => join(process.env.CLAUDE_CONFIG_DIR || homedir(), ".claude.json");
 /** What whoever manages the computer sets for everybody on it. */
-const claudeManagedSettings = () =>
+const managedSettings = () =>
   join(process.env.ProgramFiles || "C:\\Program Files", "ClaudeCode", "managed-settings.json");
 
-export const settings: Settings = {
-  client: "claude-code",
-  mcpEntry(name) {
-    const entry = claudeMcpEntry(name);
-    const authorization = recordOf(entry?.headers)?.Authorization;
-    return entry && { url: entry.url, hasToken: authorization === `Bearer ${deviceConfig().ownerToken}` };
-  },
-  connect: connectClaudeCode,
-  signIn: {
-    opened:
-      "Claude Code uses Tavrenly Cloud for all your projects. Allow it in the browser page the new terminal opens.",
-    byHand:
-      "Claude Code uses Tavrenly Cloud for all your projects. Now run claude mcp login tavrenly in a terminal and allow it in the browser.",
-  },
-  servers: () => keysOf(claudeConfig()?.mcpServers),
-  extras() {
-    const own = claudeSettings();
-    return { plugins: pluginsIn(own), hooks: hooksIn(own), skills: join(claudeDir(), "skills") };
-  },
-  inFolder(folder) {
-    const has = (...path: string[]) => existsSync(join(folder, ...path));
-    const own = folderSettings(folder);
-    const approval = claudeApproval(folder);
-    return {
-      servers: [
-        {
-          text: "Claude Code MCP servers from .mcp.json: {0}",
-          listed: listed(keysOf(sharedServers(folder)), 20).map((name) => ({
-            name,
-            approved: approval(name),
-          })),
-        },
-        {
-          text: "Claude Code MCP servers for this folder: {0}",
-          listed: listed(keysOf(localServers(folder))).map((name) => ({ name })),
-        },
-      ],
-      skills: skillsIn(join(folder, ".claude", "skills")),
-      hooks: own.flatMap(hooksIn),
-      plugins: own.flatMap(pluginsIn),
-      instructions: has("CLAUDE.md") || has(".claude", "CLAUDE.md") ? ["CLAUDE.md"] : [],
-    };
-  },
-  ownFolders: () => [join(homedir(), ".claude")],
-  trust: trustForClaude,
-  trustCheck,
+export const client = "claude-code";
+
+export function mcpEntry(name: string) {
+  const entry = recordOf(recordOf(readConfig()?.mcpServers)?.[name]);
+  const authorization = recordOf(entry?.headers)?.Authorization;
+  return entry && { url: entry.url, hasToken: authorization === `Bearer ${deviceConfig().ownerToken}` };
+}
+
+export const signIn = {
+  opened:
+    "Claude Code uses Tavrenly Cloud for all your projects. Allow it in the browser page the new terminal opens.",
+  byHand:
+    "Claude Code uses Tavrenly Cloud for all your projects. Now run claude mcp login tavrenly in a terminal and allow it in the browser.",
 };
 
-type Own = Record<string, unknown> | null;
+export const servers = () => keysOf(readConfig()?.mcpServers);
 
-/** What Claude Code's configuration says of an MCP server; null when nothing. */
-export function claudeMcpEntry(name: string): Record<string, unknown> | null {
-  return recordOf(recordOf(claudeConfig()?.mcpServers)?.[name]);
+export const extras = () => extrasIn([userSettings()]);
+
+export function inFolder(folder: string): InFolder {
+  const has = (...path: string[]) => existsSync(join(folder, ...path));
+  const approval = approvals(folder);
+  const shared = listed(keysOf(sharedServers(folder)), 20);
+  const local = listed(keysOf(localServers(folder)));
+  return {
+    servers: [
+      {
+        text: "Claude Code MCP servers from .mcp.json: {0}",
+        listed: shared.map((name) => ({ name, approved: approval(name) })),
+      },
+      {
+        text: "Claude Code MCP servers for this folder: {0}",
+        listed: local.map((name) => ({ name })),
+      },
+    ],
+    ...extrasIn(folderSettings(folder)),
+    skills: skillsIn(join(folder, ".claude")),
+    instructions: has("CLAUDE.md") || has(".claude", "CLAUDE.md") ? ["CLAUDE.md"] : [],
+  };
+}
+
+/** The plugins that are switched on, and the kinds of hooks. */
+function extrasIn(settings: (Config | null)[]): { plugins: string[]; hooks: string[] } {
+  const entriesIn = (name: string) => settings.flatMap((one) => Object.entries(recordOf(one?.[name]) ?? {}));
+  const plugins = entriesIn("enabledPlugins").filter(([, enabled]) => enabled === true);
+  const hooks = entriesIn("hooks").filter(([, list]) => Array.isArray(list) && list.length > 0);
+  return { plugins: plugins.map(([name]) => name.split("@")[0]!), hooks: hooks.map(([name]) => name) };
 }
 
 /** The chosen servers as Claude Code is to start them: what a folder says of one counts before the user's own. */
-export function claudeServers(folder: string, chosen: readonly string[]): Record<string, unknown> {
-  const approval = claudeApproval(folder);
+export function serversFor(folder: string, chosen: readonly string[]): Record<string, unknown> {
+  const approval = approvals(folder);
   const local = recordOf(localServers(folder));
   const shared = recordOf(sharedServers(folder));
-  const users = recordOf(claudeConfig()?.mcpServers);
+  const users = recordOf(readConfig()?.mcpServers);
   const definitions = listed(chosen, chosen.length).map((name) => {
     const places = [local, approval(name) === true ? shared : null, users];
     return [name, places.map((servers) => entryOf(servers, name)).find((definition) => definition !== null)];
@@ -91,36 +93,26 @@ export function claudeServers(folder: string, chosen: readonly string[]): Record
   return Object.fromEntries(definitions.filter(([, definition]) => definition));
 }
 
-export function claudeTelemetrySet(): boolean {
-  return [claudeSettings(), recordIn(claudeManagedSettings())].some(
+export function isTelemetrySet(): boolean {
+  return [userSettings(), recordIn(managedSettings())].some(
     (settings) =>
       typeof settings?.otelHeadersHelper === "string" ||
       keysOf(settings?.env).some((name) => TELEMETRY_VAR.test(name)),
   );
 }
 
-const claudeSettings = () => recordIn(join(claudeDir(), "settings.json"));
+const userSettings = () => recordIn(join(dir(), "settings.json"));
 
 /** The folder's own settings, first those of this computer alone. */
 const folderSettings = (folder: string) =>
   ["settings.local.json", "settings.json"].map((name) => recordIn(join(folder, ".claude", name)));
 
-const localServers = (folder: string) => claudeFolderEntry(claudeConfig(), folder)?.mcpServers;
+const localServers = (folder: string) => folderEntry(readConfig(), folder)?.mcpServers;
 const sharedServers = (folder: string) => recordIn(join(folder, ".mcp.json"))?.mcpServers;
 
-function pluginsIn(settings: Own): string[] {
-  const plugins = Object.entries(recordOf(settings?.enabledPlugins) ?? {});
-  return plugins.filter(([, enabled]) => enabled === true).map(([name]) => name.split("@")[0]!);
-}
-
-function hooksIn(settings: Own): string[] {
-  const hooks = Object.entries(recordOf(settings?.hooks) ?? {});
-  return hooks.filter(([, list]) => Array.isArray(list) && list.length > 0).map(([name]) => name);
-}
-
 /** Whether the user has approved a server of the folder's `.mcp.json`; null while undecided. */
-function claudeApproval(folder: string): (name: string) => boolean | null {
-  const sources = [claudeFolderEntry(claudeConfig(), folder), ...folderSettings(folder), claudeSettings()];
+function approvals(folder: string): (name: string) => boolean | null {
+  const sources = [folderEntry(readConfig(), folder), ...folderSettings(folder), userSettings()];
   const namedIn = (list: string) => new Set(sources.flatMap((source) => strings(source?.[list])));
   const disabled = namedIn("disabledMcpjsonServers");
   const enabled = namedIn("enabledMcpjsonServers");
@@ -128,14 +120,14 @@ function claudeApproval(folder: string): (name: string) => boolean | null {
   return (name) => (disabled.has(name) ? false : all || enabled.has(name) || null);
 }
 
-const entryOf = (record: Own, name: string) =>
+const entryOf = (record: Config | null, name: string) =>
   record && Object.hasOwn(record, name) ? recordOf(record[name]) : null;
 
 const held = processWide("claude-config", () => ({ stamp: "", config: null as Config | null }));
 
 /** Claude Code's configuration, read again once it changes. Null when it can't be read. */
-export function claudeConfig(): Config | null {
-  const file = claudeConfigFile();
+export function readConfig(): Config | null {
+  const file = configFile();
   try {
     const { mtimeMs, size } = statSync(file);
     const stamp = `${file}:${mtimeMs}:${size}`;
@@ -156,7 +148,7 @@ const withSlashes = (path: string) => path.replaceAll("\\", "/");
 const entriesOf = new WeakMap<Config, Map<string, Config | null>>();
 
 /** What Claude Code keeps about one folder. */
-function claudeFolderEntry(config: Config | null, folder: string): Config | null {
+function folderEntry(config: Config | null, folder: string): Config | null {
   if (!config) return null;
   let entries = entriesOf.get(config);
   if (!entries) {
@@ -167,9 +159,9 @@ function claudeFolderEntry(config: Config | null, folder: string): Config | null
   return entries.get(sameCase(withSlashes(resolve(folder)))) ?? null;
 }
 
-export function trustCheck(): ((folder: string) => boolean) | null {
-  const config = claudeConfig();
-  if (!config) return null;
+export function trustCheck(): (folder: string) => boolean {
+  const config = readConfig();
+  if (!config) return () => false;
   const trusted = new Set(
     Object.entries(recordOf(config.projects) ?? {})
       .filter(([, entry]) => recordOf(entry)?.hasTrustDialogAccepted === true)
@@ -194,9 +186,9 @@ function remembered(answer: (folder: string) => boolean): (folder: string) => bo
   };
 }
 
-export function trustForClaude(folder: string): boolean {
-  if (!trustCheck()?.(folder)) return false;
-  return editConfig(claudeConfigFile(), (text) => {
+export function trust(folder: string): boolean {
+  if (!trustCheck()(folder)) return false;
+  return editConfig(configFile(), (text) => {
     const config = configIn(text);
     if (!config) return null;
     const projects = { ...recordOf(config.projects) };
@@ -221,7 +213,7 @@ function configIn(text: string): Config | null {
 
 const failed = (error: string): ActionResult => ({ ok: false, error });
 
-async function connectClaudeCode(tool: string, toCloud: boolean): Promise<ActionResult> {
+export async function connect(tool: string, toCloud: boolean): Promise<ActionResult> {
   if (await problemWith(tool, "--version")) {
     const command = agentCommandFor("claude");
     return failed(

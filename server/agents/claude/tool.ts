@@ -1,51 +1,27 @@
-import { existsSync } from "node:fs";
 import { writeFile } from "node:fs/promises";
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { loginOf } from "../../domain/agents.ts";
-import { readJson, recordOf } from "../../domain/json.ts";
+import { readJson, recordOf, recordsOf } from "../../domain/json.ts";
 import type { AgentLogin } from "../../domain/types.ts";
-import type { Message, Talk, Tool } from "../driver.ts";
+import { converse } from "../converse.ts";
 import { localDir, roamingDir } from "../places.ts";
 import { quoted } from "../process.ts";
+import type { Entry } from "../transcripts.ts";
 
-const talk: Talk = (say, finish) => {
-  say({ type: "control_request", request_id: "catalog", request: { subtype: "initialize" } });
-  return ({ type, response }) => {
-    const answer = recordOf(response);
-    if (type === "control_response" && answer?.request_id === "catalog") finish(recordOf(answer.response));
-  };
+export const installed = () => [
+  join(homedir(), ".local", "bin", "claude.exe"),
+  join(roamingDir(), "npm", "claude.cmd"),
+];
+
+export const app = {
+  package: "Claude",
+  unpacked: () => join(localDir(), "AnthropicClaude", "claude.exe"),
 };
 
-export const tool: Tool = {
-  installed: () => [join(homedir(), ".local", "bin", "claude.exe"), join(roamingDir(), "npm", "claude.cmd")],
-  app: {
-    package: "Claude",
-    toolIn: null,
-    isUnpacked: () => existsSync(join(localDir(), "AnthropicClaude", "claude.exe")),
-  },
-  login: { question: "auth status --json", read: claudeLogin },
-  models: {
-    async options(folder) {
-      // Taken as its settings and as its list of servers, it keeps the question from starting anything of the user's.
-      const settings = join(folder, "probe.json");
-      const probe = { mcpServers: {}, disableAllHooks: true, fastMode: true };
-      await writeFile(settings, JSON.stringify(probe), { mode: 0o600 });
-      const file = quoted(settings);
-      return (
-        file &&
-        `-p --input-format stream-json --output-format stream-json --verbose --no-session-persistence --strict-mcp-config --mcp-config ${file} --settings ${file} --setting-sources user`
-      );
-    },
-    talk,
-    listedIn: "models",
-    read: modelOf,
-    // It takes the speed from a settings file instead.
-    flags: ({ model, effort }) => ` --model ${model}${effort ? ` --effort ${effort}` : ""}`,
-  },
-};
+export const login = { question: "auth status --json", read: loginIn };
 
-function claudeLogin(output: string, errors: string): AgentLogin {
+function loginIn(output: string, errors: string): AgentLogin {
   const answer = recordOf(readJson(output.trim()));
   if (!answer) {
     const isOut = /not (logged|signed) in|log ?in (first|required)/i.test(`${output}\n${errors}`);
@@ -73,20 +49,46 @@ function claudeLogin(output: string, errors: string): AgentLogin {
   });
 }
 
-function modelOf(entry: Message, answer: Message) {
-  const fastMode =
-    entry.supportsFastMode === true &&
-    (answer.fast_mode_disabled_reason ?? null) === null &&
-    ["on", "off", "cooldown"].includes(answer.fast_mode_state as string);
-  return {
-    id: entry.value,
-    name: entry.displayName,
-    efforts: entry.supportsEffort === true ? entry.supportedEffortLevels : [],
-    speeds: fastMode
-      ? [
-          { id: "standard", name: "Standard" },
-          { id: "fast", name: "Fast (increased usage)" },
-        ]
-      : [],
-  };
+export const models = (tool: string) =>
+  converse<object[]>(
+    async (folder) => {
+      // Taken as its settings and as its list of servers, it keeps the question from starting anything of the user's.
+      const settings = join(folder, "probe.json");
+      const probe = { mcpServers: {}, disableAllHooks: true, fastMode: true };
+      await writeFile(settings, JSON.stringify(probe), { mode: 0o600 });
+      const file = quoted(settings);
+      return (
+        file &&
+        `${tool} -p --input-format stream-json --output-format stream-json --verbose --no-session-persistence --strict-mcp-config --mcp-config ${file} --settings ${file} --setting-sources user`
+      );
+    },
+    (say, finish) => {
+      say({ type: "control_request", request_id: "catalog", request: { subtype: "initialize" } });
+      return ({ type, response }) => {
+        const { request_id, response: answer } = recordOf(response) ?? {};
+        if (type === "control_response" && request_id === "catalog") finish(modelsIn(recordOf(answer)));
+      };
+    },
+  );
+
+function modelsIn(answer: Entry | null): object[] | null {
+  const fastModes = ["on", "off", "cooldown"];
+  const isFast =
+    (answer?.fast_mode_disabled_reason ?? null) === null &&
+    fastModes.includes(answer?.fast_mode_state as string);
+  const speeds = [
+    { id: "standard", name: "Standard" },
+    { id: "fast", name: "Fast (increased usage)" },
+  ];
+  return (
+    answer &&
+    recordsOf(answer.models)
+      .filter(({ hidden }) => hidden !== true)
+      .map((entry) => ({
+        id: entry.value,
+        name: entry.displayName,
+        efforts: entry.supportsEffort === true ? entry.supportedEffortLevels : [],
+        speeds: entry.supportsFastMode === true && isFast ? speeds : [],
+      }))
+  );
 }

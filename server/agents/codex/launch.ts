@@ -6,45 +6,58 @@ import { deviceConfig } from "../../device/config.ts";
 import { holdsAny } from "../../device/folders.ts";
 import { isUuid, randomId } from "../../device/random-id.ts";
 import { MCP_NAME, OLD_MCP_NAME } from "../../domain/agents.ts";
-import type { Task } from "../../domain/types.ts";
+import type { ModelSelection, Task } from "../../domain/types.ts";
 import { mcpUrl } from "../../process/address.ts";
-import type { Launch, LaunchMaterial } from "../driver.ts";
-import { hookBase, isAtLeast, telemetryEnv, telemetryInEnv } from "../launching.ts";
-import { hookSettings, REVIEW_HOOKS, writeHook } from "./hook.ts";
-import { codexMcpTable, codexServersOff, codexTelemetrySet } from "./settings.ts";
+import { isAtLeast, type Launch, type LaunchMaterial } from "../launching.ts";
+import { hookSettings, REVIEW_HOOKS, writeHook } from "./hooks.ts";
+import { isTelemetrySet, mcpEntry, serversOff } from "./settings.ts";
+
+/** Without its hooks nobody would hear of the end of a session that starts right after this server. */
+export const needsVersion = true;
+
+export const appLink = {
+  start: (path: string, prompt: string) => `codex://new?${new URLSearchParams({ path, prompt })}`,
+  resume: () => "codex://launch",
+};
 
 /** A setting of Codex as an argument. It takes the value as TOML. */
 const override = (setting: string) => `-c "${setting.replaceAll('"', '\\"')}"`;
 
 export function launch(launch: Launch): LaunchMaterial {
-  const { tool, version, scripts, session, task, kind, token, folder, prompt } = launch;
-  const base = hookBase(session.id);
+  const { tool, version, model, scripts, session, task, kind, token, folder, prompt, hooks } = launch;
   const auth = writeHeaderFile(scripts, token);
   const hasHooks = isAtLeast([0, 150], version) ?? false;
   const hook = hasHooks ? writeHook() : null;
-  const measured = hasHooks && !telemetryInEnv() && !codexTelemetrySet();
-  const metrics = `otel.metrics_exporter={otlp-http={endpoint="${base}/usage",protocol="json"}}`;
+  const telemetry = hasHooks && !isTelemetrySet() ? launch.telemetry : null;
+  const metrics = `otel.metrics_exporter={otlp-http={endpoint="${hooks}/usage",protocol="json"}}`;
   return {
     command: [
-      tool,
+      tool + modelFlags(model),
       ...serversFor(task, folder),
-      ...turnNotice(auth, `${base}/signal?kind=turn`),
+      ...turnNotice(auth, `${hooks}/signal?kind=turn`),
       ...(hook ? hookSettings(hook).map(override) : []),
-      ...(measured ? [override(metrics)] : []),
+      ...(telemetry ? [override(metrics)] : []),
       kind === "resume" && isUuid(session.cliSessionId) ? `resume ${session.cliSessionId}` : `"${prompt}"`,
     ].join(" "),
     conversation: null,
-    env: { TAVRENLY_HOOK_URL: base, TAVRENLY_HOOK_AUTH: auth, ...(measured && telemetryEnv(token)) },
+    env: { TAVRENLY_HOOK_URL: hooks, TAVRENLY_HOOK_AUTH: auth, ...telemetry },
     ...(hook && { after: `call "${hook}" ended` }),
     ...(hook && !deviceConfig().codexHooksSeen && { hint: REVIEW_HOOKS }),
   };
 }
 
+export function modelFlags(choice: ModelSelection | null): string {
+  if (!choice) return "";
+  const { model, effort, speed } = choice;
+  const level = effort ? ` -c model_reasoning_effort=${effort}` : "";
+  return ` -c model=${model}${level}${speed ? ` -c service_tier=${speed}` : ""}`;
+}
+
 function serversFor({ projectId }: Task, folder: string): string[] {
   const chosen = projectServers(projectId);
   const off = [
-    ...(codexMcpTable(OLD_MCP_NAME) ? [OLD_MCP_NAME] : []),
-    ...(chosen ? codexServersOff(folder, chosen) : []),
+    ...(mcpEntry(OLD_MCP_NAME) ? [OLD_MCP_NAME] : []),
+    ...(chosen ? serversOff(folder, chosen) : []),
   ];
   const settings = [
     `${MCP_NAME}.url="${mcpUrl()}"`,

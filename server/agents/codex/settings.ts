@@ -10,64 +10,58 @@ import { MCP_NAME, OLD_MCP_NAME } from "../../domain/agents.ts";
 import { recordOf } from "../../domain/json.ts";
 import type { ActionResult } from "../../domain/types.ts";
 import { mcpUrl } from "../../process/address.ts";
-import { editConfig, keysOf, listed, realPath } from "../config-files.ts";
-import type { Settings } from "../driver.ts";
+import { editConfig, type InFolder, keysOf, listed, realPath } from "../config-files.ts";
 import { recordIn, textIn } from "../places.ts";
 
-export const codexDir = () => process.env.CODEX_HOME || join(homedir(), ".codex");
-export const codexConfigFile = () => join(codexDir(), "config.toml");
+export const dir = () => process.env.CODEX_HOME || join(homedir(), ".codex");
+export const ownFolders = /^(?:\.codex|Documents[\\/]Codex)(?:[\\/]|$)/i;
+export const configFile = () => join(dir(), "config.toml");
 
-export const settings: Settings = {
-  client: "codex-mcp-client",
-  mcpEntry(name) {
-    const table = codexMcpTable(name);
-    if (table === null) return null;
-    const [, , url] = /^[ \t]*url[ \t]*=[ \t]*(["'])(.*?)\1/m.exec(table) ?? [];
-    return { url, hasToken: table.includes(deviceConfig().ownerToken) };
-  },
-  connect: connectCodex,
-  signIn: {
-    opened: "Codex and its app use Tavrenly Cloud. Allow it in the browser page the new terminal opens.",
-    byHand:
-      "Codex and its app use Tavrenly Cloud. Now run codex mcp login tavrenly in a terminal and allow it in the browser.",
-  },
-  servers: () => serversIn(textIn(codexConfigFile())),
-  extras: () => ({ plugins: [], hooks: hooksIn(codexDir()), skills: join(codexDir(), "skills") }),
-  inFolder(folder) {
-    const own = join(folder, ".codex");
-    const servers = listed(serversIn(textIn(join(own, "config.toml"))));
-    return {
-      servers: [{ text: "Codex MCP servers: {0}", listed: servers.map((name) => ({ name })) }],
-      skills: 0,
-      hooks: hooksIn(own),
-      plugins: [],
-      instructions: existsSync(join(folder, "AGENTS.md")) ? ["AGENTS.md"] : [],
-    };
-  },
-  ownFolders: () => [join(homedir(), ".codex"), join(homedir(), "Documents", "Codex")],
-  trust: trustForCodex,
-  trustCheck: () => null,
+export const client = "codex-mcp-client";
+
+export const signIn = {
+  opened: "Codex and its app use Tavrenly Cloud. Allow it in the browser page the new terminal opens.",
+  byHand:
+    "Codex and its app use Tavrenly Cloud. Now run codex mcp login tavrenly in a terminal and allow it in the browser.",
 };
 
-/** The lines of Codex's configuration that set up an MCP server, with its sub-tables; null without any. */
-export function codexMcpTable(name: string): string | null {
-  const lines = textIn(codexConfigFile())?.split("\n") ?? [];
+export const servers = () => serversIn(textIn(configFile()));
+
+export const extras = () => ({ plugins: [], hooks: hooksIn(dir()) });
+
+export function inFolder(folder: string): InFolder {
+  const own = join(folder, ".codex");
+  const servers = listed(serversIn(textIn(join(own, "config.toml"))));
+  return {
+    servers: [{ text: "Codex MCP servers: {0}", listed: servers.map((name) => ({ name })) }],
+    skills: 0,
+    hooks: hooksIn(own),
+    plugins: [],
+    instructions: existsSync(join(folder, "AGENTS.md")) ? ["AGENTS.md"] : [],
+  };
+}
+
+/** The lines that set it up, with its sub-tables, tell. */
+export function mcpEntry(name: string) {
+  const lines = textIn(configFile())?.split("\n") ?? [];
   const start = lines.findIndex((line) => line.startsWith(`[mcp_servers.${name}]`));
   if (start < 0) return null;
   const isNext = (line: string) => line.startsWith("[") && !line.startsWith(`[mcp_servers.${name}.`);
   const next = lines.findIndex((line, index) => index > start && isNext(line));
-  return lines.slice(start, next < 0 ? undefined : next).join("\n");
+  const table = lines.slice(start, next < 0 ? undefined : next).join("\n");
+  const [, , url] = /^[ \t]*url[ \t]*=[ \t]*(["'])(.*?)\1/m.exec(table) ?? [];
+  return { url, hasToken: table.includes(deviceConfig().ownerToken) };
 }
 
 /** Codex takes no list of servers to start: those that weren't chosen are switched off by name. */
-export function codexServersOff(folder: string, chosen: readonly string[]): string[] {
-  const configs = [codexConfigFile(), join(folder, ".codex", "config.toml")];
+export function serversOff(folder: string, chosen: readonly string[]): string[] {
+  const configs = [configFile(), join(folder, ".codex", "config.toml")];
   const names = configs.flatMap((file) => serversIn(textIn(file)));
   return listed(names, names.length, /^[\w-]{1,48}$/).filter((name) => !chosen.includes(name));
 }
 
-export function codexTelemetrySet(): boolean {
-  return /^[ \t]*(otel\.)?metrics_exporter[ \t]*=/m.test(textIn(codexConfigFile()) ?? "");
+export function isTelemetrySet(): boolean {
+  return /^[ \t]*(otel\.)?metrics_exporter[ \t]*=/m.test(textIn(configFile()) ?? "");
 }
 
 /** The servers that a configuration of Codex sets up and doesn't switch off. */
@@ -95,11 +89,11 @@ const FOLDER_KEY =
   /^[ \t]*(?:(?:\[[ \t]*)?projects[ \t]*\.[ \t]*)?('[^'\n]*'|"(?:[^"\\\n]|\\.)*")[ \t]*[\].=]/gm;
 
 /** Codex asks about the folder's repository. */
-export function trustForCodex(folder: string): boolean {
+export function trust(folder: string): boolean {
   const root = repoRoot(folder);
   const place = root ? mainCheckout(root) : resolve(folder);
   const path = realPath(place) ?? place;
-  return editConfig(codexConfigFile(), (text) => {
+  return editConfig(configFile(), (text) => {
     const known = [...text.matchAll(FOLDER_KEY)].map(([, key]) => keyText(key!));
     const isKnown = known.some((key) => key !== null && resolve(key).toLowerCase() === path.toLowerCase());
     // One table may not be written in both of TOML's ways.
@@ -120,13 +114,13 @@ function keyText(key: string): string | null {
 }
 
 /** The CLI and the app share the file. */
-async function connectCodex(_tool: string, toCloud: boolean): Promise<ActionResult> {
+export async function connect(_tool: string, toCloud: boolean): Promise<ActionResult> {
   const ownerToken = lastingOwnerToken();
   if (!toCloud && !/^[\w-]+$/.test(ownerToken)) {
     const error = "Tavrenly's MCP token has characters Codex's config can't take. Make a new one first.";
     return { ok: false, error };
   }
-  const file = codexConfigFile();
+  const file = configFile();
   const table = [
     `[mcp_servers.${MCP_NAME}]`,
     ...(toCloud

@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import type { Signal } from "../../agents/news.ts";
 import { updateDevice } from "../../device/config.ts";
 import { dataDir } from "../../device/data-dir.ts";
 import { issueSessionToken } from "../../device/tokens.ts";
@@ -10,7 +11,7 @@ import { openAsk, passOnAnswer, withdrawAsks } from "../../sessions/asks.ts";
 import { startSession } from "../../sessions/launch.ts";
 import { changeTasks, closeSession, finishTask } from "../../sessions/lifecycle.ts";
 import { resumeSession } from "../../sessions/resume.ts";
-import { type HookKind, recordSignal } from "../../sessions/signals.ts";
+import { recordSignal } from "../../sessions/signals.ts";
 import { store } from "../../store/facade.ts";
 import { resetLocal } from "../../store/local/copies.ts";
 import { connectAgent, startDay } from "../agent.testing.ts";
@@ -303,7 +304,7 @@ test("a question waits for its answer", async () => {
   expect(await store.listAsks({ sessionIds: [sessionId] })).toHaveLength(2);
 
   // The agent ended its turn, so that only its user can tell it to fetch the answer.
-  const hear = (kind: HookKind) => recordSignal({ sessionId, hookedId: sessionId, kind, payload: {} });
+  const hear = (kind: Signal) => recordSignal({ sessionId, hookedId: sessionId, kind, payload: {} });
   const late = await open("Now?");
   await hear("stop");
   await answer(late.id, "Yes");

@@ -1,4 +1,3 @@
-import { DRIVERS } from "../../../../../agents/drivers.ts";
 import { deviceConfig } from "../../../../../device/config.ts";
 import { SESSION_TOOL_NAMES } from "../../../../../domain/session-tools.ts";
 import {
@@ -10,7 +9,7 @@ import {
   toolName,
 } from "../../../../../sessions/asks.ts";
 import { addressOf, bodyOf, hookCaller, nothing } from "../../../../../sessions/hook-request.ts";
-import { hookSession, noteOwnQuestion } from "../../../../../sessions/signals.ts";
+import { noteOwnQuestion, permissionAsked } from "../../../../../sessions/signals.ts";
 import { store } from "../../../../../store/facade.ts";
 
 /** The agent gives up a little later than this. */
@@ -21,21 +20,19 @@ export async function POST(request: Request, { params }: { params: Promise<{ id:
   const address = addressOf(request, (await params).id);
   const sessionId = address && (await hookCaller(request));
   if (!sessionId) return nothing();
-  const { tool_name: tool, tool_input: input, session_id } = (await bodyOf(request, 262_144)) ?? {};
-  const session = typeof tool === "string" && (await hookSession(sessionId, address.hookedId, session_id));
-  if (!session) return nothing();
-  const { hooks, ownQuestion } = DRIVERS[session.agent].sessions;
-  hooks.noteRun();
-  if (SESSION_TOOL_NAMES.includes(tool)) return decide({ behavior: "allow" });
-  const question = ownQuestion(tool, input);
-  if (question) {
-    await noteOwnQuestion(session, question);
+  const payload = (await bodyOf(request, 262_144)) ?? {};
+  const asked = await permissionAsked({ sessionId, hookedId: address.hookedId, payload });
+  if (!asked?.tool) return nothing();
+  const { session, tool, need } = asked;
+  if (SESSION_TOOL_NAMES.includes(tool.name)) return decide({ behavior: "allow" });
+  if (typeof need === "object") {
+    await noteOwnQuestion(session, need.question);
     return nothing();
   }
-  const name = toolName(tool);
-  const use = describeToolUse(name, input);
+  const name = toolName(tool.name);
+  const use = describeToolUse(name, tool.input);
   if (!deviceConfig().remoteAnswers) {
-    if (!hooks.tellOfPermissions) await store.addSessionEvent(sessionId, "permission", use);
+    if (need) await store.addSessionEvent(sessionId, need, use);
     return nothing();
   }
 

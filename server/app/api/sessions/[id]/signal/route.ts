@@ -1,13 +1,14 @@
+import { SIGNALS, type Signal } from "../../../../../agents/news.ts";
 import { holdsPermission } from "../../../../../sessions/asks.ts";
 import { addressOf, bodyOf, hookCaller, nothing } from "../../../../../sessions/hook-request.ts";
-import { HOOK_KINDS, type HookKind, recordSignal } from "../../../../../sessions/signals.ts";
+import { recordSignal } from "../../../../../sessions/signals.ts";
 
 /** Their bodies are read: what the user writes to an agent never reaches the server. */
-const TELLING: readonly HookKind[] = ["stop", "failure", "notify", "turn", "start"];
+const TELLING: readonly Signal[] = ["stop", "failure", "notify", "turn", "start"];
 
 export async function POST(request: Request, { params }: { params: Promise<{ id: string }> }) {
   const address = addressOf(request, (await params).id);
-  const kind = HOOK_KINDS.find((one) => one === new URL(request.url).searchParams.get("kind"));
+  const kind = SIGNALS.find((one) => one === new URL(request.url).searchParams.get("kind"));
   if (!address || !kind) return new Response(null, { status: 400 });
   const sessionId = await hookCaller(request);
   if (!sessionId) return nothing();

@@ -1,8 +1,22 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { deviceConfig, updateDevice } from "../../device/config.ts";
 import { dataDir } from "../../device/data-dir.ts";
 import { holdsAny } from "../../device/folders.ts";
+import { type Count, type Heard, type HookKind, toolOf } from "../news.ts";
 import { textIn } from "../places.ts";
+import type { Entry } from "../transcripts.ts";
+
+export const runAside = true;
+export const namesServers = false;
+
+export const metrics: Record<string, Count> = {
+  "codex.turn.token_usage token_type=input": "inputWithCache",
+  "codex.turn.token_usage token_type=cached_input": "cacheRead",
+  "codex.turn.token_usage token_type=cache_write_input": "cacheWrite",
+  "codex.turn.token_usage token_type=output": "output",
+  "codex.turn.e2e_duration_ms": "activeMs",
+};
 
 export const REVIEW_HOOKS =
   "The first time, Codex asks you to review Tavrenly's hooks: choose “Trust all and continue” in its terminal, so Tavrenly hears when it waits for you and when it ends.";
@@ -66,4 +80,18 @@ export function writeHook(): string | null {
   } catch {
     return null;
   }
+}
+
+export function hear(kind: HookKind, payload: Entry, conversation: string | null): Heard | null {
+  // It has each conversation named in another one, which tells of its turn too.
+  if (kind === "turn") return payload["thread-id"] === conversation ? {} : null;
+  if (!HOOKS.some(([, name]) => name === kind)) return {};
+  // It asks its user once whether these may run: from the first call on, nobody needs to be told.
+  if (!deviceConfig().codexHooksSeen) updateDevice({ codexHooksSeen: true });
+  return {
+    tool: toolOf(payload.tool_name, payload.tool_input),
+    // The others don't name the one that the session goes on with.
+    ...(kind === "start" && { conversation: payload.session_id }),
+    ...(kind === "permission" && { need: kind }),
+  };
 }

@@ -2,7 +2,9 @@ import { chmodSync, readdirSync, readFileSync } from "node:fs";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { putStandInsFirst } from "../../platform/stand-ins.testing.ts";
 import { agentFiles } from "./agent-files.testing.ts";
-import { catalogFromAgent, modelFlags, readAgentCatalog } from "./catalogue.ts";
+import { modelFlags as claudeFlags } from "./claude/launch.ts";
+import { modelFlags as codexFlags } from "./codex/launch.ts";
+import { readModels } from "./tools.ts";
 
 let files: ReturnType<typeof agentFiles>;
 
@@ -35,7 +37,7 @@ test("Claude Code's answer is found among what else it prints, and it ends by it
   const claude = tool(`({ request_id }) => print({ type: "system" }, "{ broken", "[1]",
     { type: "control_response", response: { request_id: "other", response: {} } },
     { type: "control_response", response: { request_id, response: { models: [{ value: "opus", displayName: "Opus" }] } } })`);
-  expect(await readAgentCatalog("claude", claude)).toMatchObject({
+  expect(await readModels("claude", claude)).toMatchObject({
     available: true,
     models: [{ id: "opus", name: "Opus" }],
   });
@@ -51,14 +53,14 @@ test("Codex is asked for page after page, but not for ever", async () => {
       print({ id, result: { data: [{ model: "m" + number }], nextCursor: ${next} } });
     }
   }`;
-  const three = await readAgentCatalog("codex", tool(page("number < 2 ? String(number + 1) : null")));
+  const three = await readModels("codex", tool(page("number < 2 ? String(number + 1) : null")));
   expect(three.models.map(({ id }) => id)).toEqual(["m0", "m1", "m2"]);
   expect(heard().map((line) => JSON.parse(line).method)).toEqual([
     "initialize",
     "initialized",
     ...Array(3).fill("model/list"),
   ]);
-  expect((await readAgentCatalog("codex", tool(page("String(number + 1)")))).models).toHaveLength(10);
+  expect((await readModels("codex", tool(page("String(number + 1)")))).models).toHaveLength(10);
 });
 
 test("a tool that refuses, breaks off or floods leaves the models unknown", async () => {
@@ -69,46 +71,42 @@ test("a tool that refuses, breaks off or floods leaves the models unknown", asyn
     `() => process.stdout.write("x".repeat(2_000_001))`,
   ];
   for (const answer of answers) {
-    expect(await readAgentCatalog("codex", tool(answer))).toMatchObject({ available: false, models: [] });
+    expect(await readModels("codex", tool(answer))).toMatchObject({ available: false, models: [] });
   }
-  expect(await readAgentCatalog("codex", null)).toMatchObject({ available: false });
+  expect(await readModels("codex", null)).toMatchObject({ available: false });
 });
 
-test("each agent's own answer becomes a model list", () => {
-  const codex = {
+test("each agent's own answer becomes a model list", async () => {
+  const gpt = {
     model: "gpt",
     displayName: "GPT",
     supportedReasoningEfforts: [{ reasoningEffort: "low" }, { reasoningEffort: "high" }],
     serviceTiers: [{ id: "flex", name: "Flex" }],
   };
-  expect(
-    catalogFromAgent("codex", { data: [codex, { ...codex, model: "old", hidden: true }] }),
-  ).toMatchObject({
+  const codex = (...data: object[]) =>
+    readModels("codex", tool(`({ id }) => print({ id, result: { data: ${JSON.stringify(data)} } })`));
+  expect(await codex(gpt, { ...gpt, model: "old", hidden: true })).toMatchObject({
     available: true,
     models: [{ id: "gpt", name: "GPT", efforts: ["low", "high"], speeds: [{ id: "flex", name: "Flex" }] }],
   });
-  expect(catalogFromAgent("codex", { data: [{ ...codex, hidden: true }] }).available).toBe(false);
+  expect((await codex({ ...gpt, hidden: true })).available).toBe(false);
 
-  const claude = {
-    value: "opus",
-    displayName: "Opus",
-    supportedEffortLevels: ["max"],
-    supportsFastMode: true,
+  const opus = { value: "opus", supportedEffortLevels: ["max"], supportsFastMode: true };
+  const claude = async (answer: object) => {
+    const response = JSON.stringify({ models: [opus], ...answer });
+    const answers = `({ request_id }) => print({ type: "control_response", response: { request_id, response: ${response} } })`;
+    const { efforts, speeds } = (await readModels("claude", tool(answers))).models[0]!;
+    return [efforts, speeds.map(({ id }) => id)];
   };
-  const speeds = (answer: object) =>
-    catalogFromAgent("claude", { models: [claude], ...answer }).models[0]!.speeds.map(({ id }) => id);
-  expect(speeds({ fast_mode_state: "off" })).toEqual(["standard", "fast"]);
-  expect(speeds({ fast_mode_state: "off", fast_mode_disabled_reason: "plan" })).toEqual([]);
-  expect(speeds({})).toEqual([]);
-  expect(catalogFromAgent("claude", { models: [claude] }).models[0]!.efforts).toEqual([]);
+  expect(await claude({ fast_mode_state: "off" })).toEqual([[], ["standard", "fast"]]);
+  expect(await claude({ fast_mode_state: "off", fast_mode_disabled_reason: "plan" })).toEqual([[], []]);
+  expect(await claude({})).toEqual([[], []]);
 });
 
 test("a choice becomes flags of the agent's command", () => {
-  const choice = { model: "m/1:a", effort: "high", speed: "fast" };
-  expect(modelFlags({ ...choice, agent: "claude" })).toBe(" --model m/1:a --effort high");
-  expect(modelFlags({ ...choice, agent: "codex" })).toBe(
-    " -c model=m/1:a -c model_reasoning_effort=high -c service_tier=fast",
-  );
-  expect(modelFlags({ agent: "codex", model: "m" })).toBe(" -c model=m");
-  expect(modelFlags(null)).toBe("");
+  const choice = { agent: "claude", model: "m/1:a", effort: "high", speed: "fast" } as const;
+  expect(claudeFlags(choice)).toBe(" --model m/1:a --effort high");
+  expect(codexFlags(choice)).toBe(" -c model=m/1:a -c model_reasoning_effort=high -c service_tier=fast");
+  expect(codexFlags({ ...choice, effort: null, speed: null })).toBe(" -c model=m/1:a");
+  expect(codexFlags(null)).toBe("");
 });
