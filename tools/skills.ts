@@ -1,6 +1,6 @@
 import { copyFileSync, mkdirSync } from "node:fs";
 import { join } from "node:path";
-import { DRIVERS } from "../server/agents/drivers.ts";
+import { DRIVERS } from "../server/agents/driver.ts";
 
 /** `npm run skills`: teaches Claude Code and Codex to work with the plan. */
 export default function skills() {

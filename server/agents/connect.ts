@@ -1,5 +1,5 @@
 import type { ActionResult, Agent } from "../domain/types.ts";
-import { DRIVERS } from "./drivers.ts";
+import { DRIVERS } from "./driver.ts";
 import { cliBinary } from "./tools.ts";
 
 /** Opens a terminal in which the agent signs in to the account. Answers why it couldn't, or null. */

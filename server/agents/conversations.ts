@@ -3,7 +3,7 @@ import { safeStat } from "../device/folders.ts";
 import { isUuid } from "../device/random-id.ts";
 import { AGENTS } from "../domain/agents.ts";
 import type { Agent } from "../domain/types.ts";
-import { DRIVERS } from "./drivers.ts";
+import { DRIVERS } from "./driver.ts";
 import { type Conversation, filesBelow, firstEntries } from "./transcripts.ts";
 
 /** The folder that an agent's conversation works in, as its transcript says. Null when nothing does. */
@@ -50,7 +50,9 @@ export async function conversationsTold(agent: Agent, text: string, since: numbe
 
 /** The conversations that went on after that time, as the agents' own files tell. */
 export async function recentConversations(since: number): Promise<Conversation[]> {
-  const found = [];
-  for (const agent of AGENTS) found.push(...(await DRIVERS[agent].conversations.recent(since)));
+  const found: Conversation[] = [];
+  for (const agent of AGENTS) {
+    for await (const one of DRIVERS[agent].conversations.recent(since)) found.push(one);
+  }
   return found.filter(({ activeAt }) => activeAt >= since);
 }

@@ -1,6 +1,8 @@
-import type { ActionResult, AgentLogin, Project } from "../domain/types.ts";
+import type { ActionResult, Agent, AgentLogin } from "../domain/types.ts";
+import * as claude from "./claude/index.ts";
+import * as codex from "./codex/index.ts";
 import type { InFolder } from "./config-files.ts";
-import type { Launch, LaunchMaterial } from "./launching.ts";
+import type { Cloud, Launch, LaunchMaterial } from "./launching.ts";
 import type { Count, Found, Heard, HookKind, Locks, OpenConversation, Sought, Unheard } from "./news.ts";
 import type { Conversation, Entry, WorkTrace } from "./transcripts.ts";
 
@@ -48,18 +50,19 @@ export type Driver = {
     /** Whether a transcript that holds something at this place is of a conversation in a terminal. */
     isInTerminal(transcript: Buffer, at: number): boolean;
     /** Those that the user began without the planner and that went on since. */
-    recent(since: number): Promise<Conversation[]>;
-    traces(): Promise<WorkTrace[]>;
+    recent(since: number): AsyncIterable<Conversation>;
+    traces(): AsyncIterable<WorkTrace>;
   };
   launch: {
     /** Whether its version has to be known first. */
     needsVersion: boolean;
     launch(launch: Launch): LaunchMaterial;
     appLink: { start(folder: string, prompt: string): string; resume(conversation: string | null): string };
+    cloud: Cloud;
     /** Where it takes an id for a conversation ahead, for how many milliseconds it keeps one that rests. */
     keepsFor?: number;
   };
-  hooks: {
+  following: {
     /** Null for what concerns another conversation than the session's. */
     hear(kind: HookKind, payload: Entry, conversation: string | null): Heard | null;
     /** Whether the agent goes on meanwhile: what they tell may be heard late. */
@@ -68,8 +71,6 @@ export type Driver = {
     metrics: Record<string, Count>;
     /** Whether it can name all MCP servers that it runs with. */
     namesServers: boolean;
-  };
-  activity: {
     /** Whether the conversation is open here, or why it can't be opened again; null when that can't be known. */
     isOpen(conversation: string, tool: string): Promise<boolean | string | null>;
     /** What is open, by its programs, the newest first, or else by its locks. Null where its version can't tell. */
@@ -80,19 +81,6 @@ export type Driver = {
     /** That a conversation rests, or runs a tool allowed in its terminal. */
     unheard?(conversation: string | null): Unheard | null;
   };
-  /** Sessions get there, and back, by options of the tool in a terminal, or as tasks that nobody sees. */
-  cloud: { page: string } & ({ send: string; pull: string; tasks?: undefined } | { tasks: CloudTasks });
 };
 
-export type CloudTasks = {
-  /** Whether the tool has the commands for them. */
-  areKnown(tool: string): Promise<boolean>;
-  /** Why a project's can't go there. */
-  problem(project: Project | null): string | null;
-  isLink(url: string | null): url is string;
-  send(tool: string, prompt: string, folder: string, project: Project | null): Promise<SentTask>;
-  /** What became of the task with a link; null while the agent works. */
-  look(tool: string): Promise<(link: string) => { summary: string } | { problem: string } | null>;
-};
-
-type SentTask = { url?: string } & ({ started: string } | { problem: string });
+export const DRIVERS: Record<Agent, Driver> = { claude, codex };

@@ -1,7 +1,7 @@
 import { forAgents, MCP_NAME, OLD_MCP_NAME, TOOL_NAME } from "../domain/agents.ts";
 import type { Agent, AgentExtras } from "../domain/types.ts";
 import { type InFolder, listed, skillsIn } from "./config-files.ts";
-import { DRIVERS } from "./drivers.ts";
+import { DRIVERS } from "./driver.ts";
 
 // What an agent brings to a session besides itself, read from its own files without running anything.
 

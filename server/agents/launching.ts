@@ -1,4 +1,4 @@
-import type { ModelSelection, Session, Task } from "../domain/types.ts";
+import type { ModelSelection, Project, Session, Task } from "../domain/types.ts";
 
 // What the agents are started with in common.
 
@@ -31,6 +31,25 @@ export type LaunchMaterial = {
   /** What the user should know of this start. */
   hint?: string;
 };
+
+/** Sessions get into its cloud, and back, by options of the tool in a terminal, or as tasks that nobody sees. */
+export type Cloud = { page: string } & (
+  | { send: string; pull: string; tasks?: undefined }
+  | { tasks: CloudTasks }
+);
+
+export type CloudTasks = {
+  /** Whether the tool has the commands for them. */
+  areKnown(tool: string): Promise<boolean>;
+  /** Why a project's can't go there. */
+  problem(project: Project | null): string | null;
+  isLink(url: string | null): url is string;
+  send(tool: string, prompt: string, folder: string, project: Project | null): Promise<SentTask>;
+  /** What became of the task with a link; null while the agent works. */
+  look(tool: string): Promise<(link: string) => { summary: string } | { problem: string } | null>;
+};
+
+type SentTask = { url?: string } & ({ started: string } | { problem: string });
 
 /** Whether the version is at least this one; null when it can't be read. */
 export function isAtLeast(wanted: readonly number[], given: string | undefined): boolean | null {

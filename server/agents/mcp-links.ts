@@ -1,7 +1,7 @@
 import { cloudMcpUrl } from "../account/service.ts";
 import { forAgents, MCP_NAME, OLD_MCP_NAME } from "../domain/agents.ts";
 import type { Agent, McpLink } from "../domain/types.ts";
-import { DRIVERS } from "./drivers.ts";
+import { DRIVERS } from "./driver.ts";
 
 /** How each agent's own configuration reaches the planner at `address`, or in the cloud while that is in use. */
 export const mcpLinks = (address: string, cloud: boolean): Record<Agent, McpLink> =>

@@ -2,18 +2,18 @@ import { homedir } from "node:os";
 import { join, normalize } from "node:path";
 import { expect, test, vi } from "vitest";
 import { appSessions, transcripts } from "./claude/conversations.ts";
-import * as claude from "./claude/settings.ts";
-import * as codex from "./codex/settings.ts";
+import { configFile as claudeConfigFile, dir as claudeDir } from "./claude/settings.ts";
+import { configFile as codexConfigFile, dir as codexDir } from "./codex/settings.ts";
 import { localDir, roamingDir } from "./places.ts";
 
 test("the agents' files are found at home, and where the user moved them", () => {
   const home = (...path: string[]) => join(homedir(), ...path);
   const places: [() => string, atHome: string, moved: string][] = [
-    [claude.dir, home(".claude"), "/CLAUDE_CONFIG_DIR"],
-    [claude.configFile, home(".claude.json"), "/CLAUDE_CONFIG_DIR/.claude.json"],
+    [claudeDir, home(".claude"), "/CLAUDE_CONFIG_DIR"],
+    [claudeConfigFile, home(".claude.json"), "/CLAUDE_CONFIG_DIR/.claude.json"],
     [transcripts, home(".claude", "projects"), "/CLAUDE_CONFIG_DIR/projects"],
-    [codex.dir, home(".codex"), "/CODEX_HOME"],
-    [codex.configFile, home(".codex", "config.toml"), "/CODEX_HOME/config.toml"],
+    [codexDir, home(".codex"), "/CODEX_HOME"],
+    [codexConfigFile, home(".codex", "config.toml"), "/CODEX_HOME/config.toml"],
     [roamingDir, home("AppData", "Roaming"), "/APPDATA"],
     [
       appSessions,

@@ -8,7 +8,7 @@ import type { McpLink } from "../domain/types.ts";
 import { store } from "../store/facade.ts";
 import { freshStart } from "../store/fresh-start.testing.ts";
 import { agentFiles } from "./agent-files.testing.ts";
-import { DRIVERS } from "./drivers.ts";
+import { DRIVERS } from "./driver.ts";
 import { mcpLinks } from "./mcp-links.ts";
 import { noteAccountServers, thisDevice, toolsHere } from "./this-device.ts";
 import {

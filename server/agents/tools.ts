@@ -8,7 +8,7 @@ import { modelCatalogOf } from "../domain/models.ts";
 import type { Agent, AgentCatalog, AgentLogin, AgentTools } from "../domain/types.ts";
 import { processWide } from "../process/process-wide.ts";
 import { store } from "../store/facade.ts";
-import { DRIVERS } from "./drivers.ts";
+import { DRIVERS } from "./driver.ts";
 import { agentExtras } from "./extras.ts";
 import { mcpLinks } from "./mcp-links.ts";
 import { execLine, isProgram, quoted, runCommand, runFile, withFullPath } from "./process.ts";
@@ -156,7 +156,7 @@ const PROBE_TIMEOUT = 15_000;
 async function probe(agent: Agent): Promise<Probed> {
   const cli = await findCli(agent);
   const tool = cli && (cli.path ? quoted(cli.path) : agentCommandFor(agent));
-  const { tasks } = DRIVERS[agent].cloud;
+  const { tasks } = DRIVERS[agent].launch.cloud;
   const [login, cloud] = tool
     ? await Promise.all([askForLogin(agent, tool), tasks?.areKnown(tool) ?? true])
     : [loginOf(null), true];

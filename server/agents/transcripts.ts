@@ -24,7 +24,7 @@ export type Conversation = {
 };
 
 /** A sign that an agent worked in a folder: when (0 if unknown), and what its app calls that in its list of projects. */
-export type WorkTrace = { folder: string; source: Harness; at: number; name?: string };
+export type WorkTrace<Folder = unknown> = { folder: Folder; source: Harness; at: number; name?: string };
 
 /**
  * Whatever its size, a transcript is known by this much of its start and of its end. Codex writes some 80 kB of its own
@@ -106,32 +106,23 @@ function entriesOf(folder: string, level: number): (Found & { isFolder: boolean 
 export type File = { path: string; changedAt: number };
 
 /** The files of that name, in the folder and up to so many levels below it, that changed since. */
-export async function filesSince(
-  since: number,
-  folder: string,
-  levels: number,
-  form: RegExp,
-): Promise<File[]> {
-  const files: File[] = [];
-  for await (const { path, name } of filesBelow(folder, levels)) {
-    const changedAt = form.test(name) ? (safeStat(path)?.mtime.getTime() ?? 0) : 0;
-    if (changedAt >= since) files.push({ path, changedAt });
+export async function* filesSince(since: number, folder: string, levels: number, form: RegExp) {
+  for await (const { path, name, level } of filesBelow(folder, levels)) {
+    const changedAt = form.test(name) ? (safeStat(path)?.mtime.getTime() ?? 0) : -1;
+    if (changedAt >= since) yield { path, level, changedAt };
   }
-  return files;
 }
 
 /** What the planner's own sessions begin with. */
 export const LAUNCHED =
   /^(Task title: .{1,200}\. Use the task title as the session name\. )?Tavrenly task [A-Z][A-Z0-9]{1,7}-\d+, session [0-9a-f]{16}/;
 
-/** What the user wrote, without what the agents wrap around it or put before it. */
-export function promptText(text: unknown): string | null {
-  const prompt = typeof text === "string" ? text.trim() : "";
-  return /^(<|Caveat:|# AGENTS\.md|$)/.test(prompt) ? null : prompt;
+/** What the user wrote in a message, without what the agents wrap around it or put before it. */
+export function promptIn(content: unknown): string | null {
+  const texts = Array.isArray(content) ? recordsOf(content).map(({ text }) => text) : [content];
+  const prompts = texts.map((text) => (typeof text === "string" ? text.trim() : ""));
+  return prompts.find((prompt) => !/^(<|Caveat:|# AGENTS\.md|$)/.test(prompt)) ?? null;
 }
-
-export const firstPrompt = (items: Entry[]) =>
-  items.map(({ text }) => promptText(text)).find(Boolean) ?? null;
 
 /** The rest of the line on which this place of a transcript lies. */
 export function lineAt(transcript: Buffer, at: number): Buffer {
@@ -146,8 +137,3 @@ export function timeOf(value: unknown): number {
   const time = typeof value === "string" ? Date.parse(value) : Number(value);
   return Math.abs(time) <= 8.64e15 ? time : 0;
 }
-
-export const changedAt = (file: string) => safeStat(file)?.mtime.getTime() ?? 0;
-
-export const traceOf = (folder: unknown, source: Harness, at: number, name?: string): WorkTrace[] =>
-  typeof folder === "string" ? [{ folder, source, at, name }] : [];

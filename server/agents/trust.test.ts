@@ -4,8 +4,8 @@ import { chmodSync, mkdirSync, readdirSync, readFileSync, rmSync, statSync, syml
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { agentFiles, slashed } from "./agent-files.testing.ts";
-import * as claude from "./claude/settings.ts";
-import * as codex from "./codex/settings.ts";
+import { configFile as claudeConfigFile, trustCheck, trust as trustForClaude } from "./claude/settings.ts";
+import { configFile as codexConfigFile, trust as trustForCodex } from "./codex/settings.ts";
 
 let files: ReturnType<typeof agentFiles>;
 
@@ -29,39 +29,39 @@ test("Claude Code asks unless the folder or one above it in its repository is tr
   const inside = folder("Code", "app", "src");
   const plain = folder("Notes", "2026");
   // Nobody knows before it has a configuration.
-  expect(claude.trustCheck()(inside)).toBe(false);
+  expect(trustCheck()(inside)).toBe(false);
   trust(slashed(dirname(plain)).toUpperCase(), files.folder.replaceAll("/", "\\"));
-  expect(claude.trustCheck()(plain)).toBe(false);
-  expect(claude.trustCheck()(inside)).toBe(true);
+  expect(trustCheck()(plain)).toBe(false);
+  expect(trustCheck()(inside)).toBe(true);
   trust(slashed(dirname(repository)));
-  expect(claude.trustCheck()(inside)).toBe(false);
+  expect(trustCheck()(inside)).toBe(false);
   folder("Code", "app", ".git");
-  expect(claude.trustCheck()(inside)).toBe(true);
+  expect(trustCheck()(inside)).toBe(true);
   trust(slashed(repository));
-  expect(claude.trustCheck()(inside)).toBe(false);
+  expect(trustCheck()(inside)).toBe(false);
 });
 
 test("trusting a folder changes nothing else in Claude Code's configuration", () => {
   const app = folder("app");
   const link = join(files.folder, "link");
   symlinkSync(app, link, "junction");
-  expect(claude.trust(app)).toBe(false);
+  expect(trustForClaude(app)).toBe(false);
 
   const before = `{\n\t"userID": 12345678901234567890,\n\t"projects": {\n\t\t"${slashed(link)}": {\n\t\t\t"history": [\n\t\t\t\t1.0\n\t\t\t]\n\t\t}\n\t},\n\t"last": "ż"\n}\n`;
   chmodSync(files.write("claude/.claude.json", before), 0o640);
-  const { mode } = statSync(claude.configFile());
-  expect(claude.trust(link)).toBe(true);
+  const { mode } = statSync(claudeConfigFile());
+  expect(trustForClaude(link)).toBe(true);
   const trusted = '"hasTrustDialogAccepted": true\n\t\t}';
-  expect(readFileSync(claude.configFile(), "utf8")).toBe(
+  expect(readFileSync(claudeConfigFile(), "utf8")).toBe(
     before.replace(
       "\n\t\t\t]\n\t\t}",
       `\n\t\t\t],\n\t\t\t${trusted},\n\t\t"${slashed(app)}": {\n\t\t\t${trusted}`,
     ),
   );
-  expect(statSync(claude.configFile()).mode).toBe(mode);
-  expect(claude.trust(link)).toBe(false);
+  expect(statSync(claudeConfigFile()).mode).toBe(mode);
+  expect(trustForClaude(link)).toBe(false);
   files.write("claude/.claude.json", "{ broken");
-  expect(claude.trust(folder("other"))).toBe(false);
+  expect(trustForClaude(folder("other"))).toBe(false);
 });
 
 test("a configuration that its agent writes all the time is never torn", async () => {
@@ -78,7 +78,7 @@ test("a configuration that its agent writes all the time is never torn", async (
   ]);
   await once(agent.stdout, "data");
   for (let index = 0; index < 30; index++) {
-    claude.trust(folder(`app-${index}`));
+    trustForClaude(folder(`app-${index}`));
     expect(JSON.parse(readFileSync(file, "utf8"))).toHaveProperty("writes");
   }
   // It has met no torn file either.
@@ -92,7 +92,7 @@ test("Codex trusts the whole repository, once, and a file it can't take a table 
   const repository = folder("app");
   folder("app", ".git");
   const inside = folder("app", "src");
-  expect(codex.trust(inside)).toBe(false);
+  expect(trustForCodex(inside)).toBe(false);
   const table = `[projects.${JSON.stringify(repository)}]\ntrust_level = "trusted"\n`;
   const cases: [before: string, after: string | null][] = [
     ["", table],
@@ -104,17 +104,17 @@ test("Codex trusts the whole repository, once, and a file it can't take a table 
   ];
   for (const [before, after] of cases) {
     files.write("codex/config.toml", before);
-    expect([before, codex.trust(inside)]).toEqual([before, after !== null]);
-    expect(readFileSync(codex.configFile(), "utf8")).toBe(after ?? before);
-    expect(codex.trust(inside)).toBe(false);
+    expect([before, trustForCodex(inside)]).toEqual([before, after !== null]);
+    expect(readFileSync(codexConfigFile(), "utf8")).toBe(after ?? before);
+    expect(trustForCodex(inside)).toBe(false);
   }
 
   // A linked worktree goes with its main working copy.
   const worktree = folder("worktree");
   files.write("worktree/.git", `gitdir: ${folder("app", ".git", "worktrees", "w")}\n`);
   files.write("app/.git/worktrees/w/commondir", "../..\n");
-  rmSync(codex.configFile());
+  rmSync(codexConfigFile());
   files.write("codex/config.toml", "");
-  expect(codex.trust(worktree)).toBe(true);
-  expect(readFileSync(codex.configFile(), "utf8")).toBe(table);
+  expect(trustForCodex(worktree)).toBe(true);
+  expect(readFileSync(codexConfigFile(), "utf8")).toBe(table);
 });

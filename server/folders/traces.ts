@@ -1,6 +1,6 @@
 import { homedir, tmpdir } from "node:os";
 import { dirname, join, parse, relative, resolve } from "node:path";
-import { DRIVERS } from "../agents/drivers.ts";
+import { DRIVERS } from "../agents/driver.ts";
 import { roamingDir } from "../agents/places.ts";
 import type { WorkTrace } from "../agents/transcripts.ts";
 import { workspacesDir } from "../device/data-dir.ts";
@@ -9,11 +9,16 @@ import { mainCheckout } from "../device/repository.ts";
 import { AGENTS } from "../domain/agents.ts";
 
 /** What the agents on this computer remember of their work. */
-export async function workTraces(): Promise<WorkTrace[]> {
-  const traces = await Promise.all(AGENTS.map((agent) => DRIVERS[agent].conversations.traces()));
+export async function workTraces(): Promise<WorkTrace<string>[]> {
+  const traces: WorkTrace[] = [];
+  for (const agent of AGENTS) {
+    for await (const trace of DRIVERS[agent].conversations.traces()) traces.push(trace);
+  }
   // What an app lists as the user's projects comes first.
   const rank = ({ name }: WorkTrace) => (name === undefined ? 1 : 0);
-  return traces.flat().sort((one, other) => rank(one) - rank(other));
+  return traces
+    .filter((trace): trace is WorkTrace<string> => typeof trace.folder === "string")
+    .sort((one, other) => rank(one) - rank(other));
 }
 
 const WORKTREE = new RegExp(`^(.*?[\\\\/])\\.(?:${AGENTS.join("|")})[\\\\/]worktrees(?:[\\\\/]|$)`, "i");

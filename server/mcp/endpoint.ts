@@ -3,7 +3,7 @@ import { runAsAgent } from "../account/agent-token.ts";
 import { authState } from "../account/connection.ts";
 import { signInGuideUrl } from "../account/service.ts";
 import { orSilence } from "../account/silence.ts";
-import { DRIVERS } from "../agents/drivers.ts";
+import { DRIVERS } from "../agents/driver.ts";
 import { hasSessionToken, type Principal, tokenOf } from "../device/tokens.ts";
 import { AGENTS } from "../domain/agents.ts";
 import { readJson, recordOf } from "../domain/json.ts";

@@ -1,5 +1,5 @@
 import { isDeepStrictEqual } from "node:util";
-import { DRIVERS } from "../agents/drivers.ts";
+import { DRIVERS } from "../agents/driver.ts";
 import { agentExtras, folderExtras, serverChoices, sortReported } from "../agents/extras.ts";
 import { noteAccountServers, runsHere } from "../agents/this-device.ts";
 import { projectServers } from "../device/bindings.ts";
@@ -155,7 +155,7 @@ export async function noteEnvironment(session: Session, task: Task, given: Envir
   }
 
   const isLaunched = sessionCaller()?.sessionId === session.id && folder;
-  if (!isLaunched || !sorted || !DRIVERS[agent].hooks.namesServers) return;
+  if (!isLaunched || !sorted || !DRIVERS[agent].following.namesServers) return;
   const chosen = projectServers(task.projectId);
   // Tools carry the names of their servers with other signs.
   const keyOf = (name: string) => name.replace(/[^\w-]/g, "_");

@@ -1,4 +1,4 @@
-import { DRIVERS } from "../agents/drivers.ts";
+import { DRIVERS } from "../agents/driver.ts";
 import { cliCommand, localTools } from "../agents/tools.ts";
 import { deviceConfig } from "../device/config.ts";
 import { AGENTS } from "../domain/agents.ts";
@@ -13,7 +13,7 @@ export async function pollClouds(): Promise<void> {
 }
 
 async function poll(agent: Agent): Promise<void> {
-  const { tasks } = DRIVERS[agent].cloud;
+  const { tasks } = DRIVERS[agent].launch.cloud;
   const { deviceId } = deviceConfig();
   if (!tasks || !deviceId || !localTools()[agent].cli) return;
   const running = { status: ["running"], surface: "cloud", agent, deviceId } as const;

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
 import { activeDevice, computerAccessProblem } from "../account/connection.ts";
 import { noteStart } from "../agents/diff.ts";
-import { DRIVERS } from "../agents/drivers.ts";
+import { DRIVERS } from "../agents/driver.ts";
 import { deviceIdFor, runsHere } from "../agents/this-device.ts";
 import { cliProblem, localTools, refreshAgentModels, toolsCheckedAt } from "../agents/tools.ts";
 import { errorText } from "../device/failures.ts";
@@ -115,7 +115,7 @@ async function start(taskId: number, options: LaunchOptions): Promise<LaunchResu
   const surface = options.surface ?? plannedSurface(task, agent);
   refuseIf(installProblem(agent, surface));
   refuseIf(await modelProblem(task, agent, surface));
-  const { cloud, launch } = DRIVERS[agent];
+  const { cloud, keepsFor } = DRIVERS[agent].launch;
   if (surface === "cloud") refuseIf(cloud.tasks?.problem(project) ?? null);
   const place = resolveFolder(task, sessions.length === 0);
   if ("error" in place) refuse(place.error);
@@ -140,7 +140,7 @@ async function start(taskId: number, options: LaunchOptions): Promise<LaunchResu
     deviceId,
     // Only there are agents told to make one.
     branch: surface === "cloud" ? `agent/${key.toLowerCase()}` : null,
-    cliSessionId: launch.keepsFor && surface === "terminal" ? randomUUID() : null,
+    cliSessionId: keepsFor && surface === "terminal" ? randomUUID() : null,
   });
   return launchSession({ session, task, folder, project, reason: REASON_TEXT[options.reason] });
 }
@@ -154,7 +154,7 @@ async function launchSession(launch: Omit<Opening, "scripts" | "title">): Promis
   try {
     if (task.agent !== agent) await store.updateTask(task.id, { agent });
     const scripts = sessionFolder(id);
-    if (surface !== "cloud" || !DRIVERS[agent].cloud.tasks) trustAhead(agent, folder);
+    if (surface !== "cloud" || !DRIVERS[agent].launch.cloud.tasks) trustAhead(agent, folder);
     const hint = surface !== "desktop" && asksForTrust(agent, folder);
     if (surface !== "cloud") await noteStart(id, folder);
     const title = safeText(`${task.key} · ${label}`, 60);

@@ -1,6 +1,6 @@
 import { setTimeout } from "node:timers/promises";
 import { conversationFolder, conversationStart, conversationsTold } from "../agents/conversations.ts";
-import { DRIVERS } from "../agents/drivers.ts";
+import { DRIVERS } from "../agents/driver.ts";
 import type { Locks, OpenConversation } from "../agents/news.ts";
 import { cliCommand } from "../agents/tools.ts";
 import { isUuid } from "../device/random-id.ts";
@@ -73,31 +73,31 @@ function mayJudge(session: Session, events: readonly SessionEvent[], now: number
 const WRITING_MS = 5_000;
 
 async function lookAt(sessions: readonly Session[]): Promise<void> {
-  const asked = Date.now();
-  const openIn = new Map<Agent, OpenConversation[] | null>();
-  for (const agent of new Set(sessions.map(({ agent }) => agent))) openIn.set(agent, await programsOf(agent));
-  for (const { id } of sessions) {
-    // It may have gone on meanwhile, or have been opened anew.
-    const session = await store.getSession(id);
-    const events = await store.sessionEvents(id);
-    if (!session || !(await mayAsk(session)) || !mayJudge(session, events, asked)) continue;
-    const open = openIn.get(session.agent) ?? null;
-    if (!session.cliSessionId) await lookOutside(open, session, events, asked);
-    else if (open) {
-      const own = await ownIn(open, session);
-      if (own) {
-        await goOnWith(session, own);
-        await noteStatus(session, events, own.status, asked);
-      } else if (await hasLeftPrograms(open, session, events)) await end(session);
-    } else if (await hasLeftLock(session)) await end(session);
+  for (const [agent, own] of Map.groupBy(sessions, ({ agent }) => agent)) {
+    const asked = Date.now();
+    const open = await programsOf(agent);
+    for (const { id } of own) {
+      // It may have gone on meanwhile, or have been opened anew.
+      const session = await store.getSession(id);
+      const events = await store.sessionEvents(id);
+      if (!session || !(await mayAsk(session)) || !mayJudge(session, events, asked)) continue;
+      if (!session.cliSessionId) await lookOutside(open, session, events, asked);
+      else if (open) {
+        const own = await ownIn(open, session);
+        if (own) {
+          await goOnWith(session, own);
+          await noteStatus(session, events, own.status, asked);
+        } else if (await hasLeftPrograms(open, session, events)) await end(session);
+      } else if (await hasLeftLock(session)) await end(session);
+    }
   }
 }
 
 /** What the agent's programs have open; null when it can't tell. */
 const programsOf = async (agent: Agent): Promise<OpenConversation[] | null> =>
-  (await DRIVERS[agent].activity.programs?.(cliCommand(agent))) ?? null;
+  (await DRIVERS[agent].following.programs?.(cliCommand(agent))) ?? null;
 
-const locksOf = (agent: Agent): Locks | null => DRIVERS[agent].activity.locks?.() ?? null;
+const locksOf = (agent: Agent): Locks | null => DRIVERS[agent].following.locks?.() ?? null;
 
 /**
  * Whether an agent that locks its conversations is gone. It also gives a lock back a minute after its user went on with

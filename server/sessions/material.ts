@@ -1,5 +1,5 @@
 /* not translated */
-import { DRIVERS } from "../agents/drivers.ts";
+import { DRIVERS } from "../agents/driver.ts";
 import { type Launch, type LaunchMaterial, TELEMETRY_VAR } from "../agents/launching.ts";
 import { agentEnv } from "../agents/process.ts";
 import { cliCommand, ensureCliKnown, localTools } from "../agents/tools.ts";

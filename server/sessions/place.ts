@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, renameSync } from "node:fs";
 import { join } from "node:path";
-import { DRIVERS } from "../agents/drivers.ts";
+import { DRIVERS } from "../agents/driver.ts";
 import { runsHere } from "../agents/this-device.ts";
 import { localTools, toolsCheckedAt } from "../agents/tools.ts";
 import { areaFolder, projectFolder } from "../device/bindings.ts";

@@ -1,6 +1,6 @@
 import { activeDevice, computerAccessProblem } from "../account/connection.ts";
 import { conversationFolder } from "../agents/conversations.ts";
-import { DRIVERS } from "../agents/drivers.ts";
+import { DRIVERS } from "../agents/driver.ts";
 import { openUrl } from "../agents/process.ts";
 import { runsHere } from "../agents/this-device.ts";
 import { cliCommand } from "../agents/tools.ts";
@@ -115,7 +115,7 @@ const ONE_PLACE = "If its earlier terminal is still open, go on there, or close 
 /** Whether the conversation may be open elsewhere. The session can't go on where its agent wouldn't open it again. */
 async function mayBeOpen({ id, agent, cliSessionId }: Session): Promise<boolean> {
   if (!cliSessionId) return false;
-  const open = await DRIVERS[agent].activity.isOpen(cliSessionId, cliCommand(agent));
+  const open = await DRIVERS[agent].following.isOpen(cliSessionId, cliCommand(agent));
   if (typeof open === "string") refuse(open);
   if (open !== null) return open;
   // Who has handed work back tells no more of its end.
@@ -173,7 +173,7 @@ export function resumeProblem(session: Session, target: Surface | null, reopen =
 /** Why the session's agent can't be opened there on this computer. */
 export function openProblem({ agent }: Session, surface: Surface): string | null {
   // Another cloud is opened by its address.
-  return surface === "cloud" && DRIVERS[agent].cloud.tasks ? null : installProblem(agent, surface);
+  return surface === "cloud" && DRIVERS[agent].launch.cloud.tasks ? null : installProblem(agent, surface);
 }
 
 const agentProblem = async (session: Session, task: Task, surface: Surface): Promise<string | null> =>
@@ -218,7 +218,7 @@ const OPEN: Record<Surface, (continued: Continued) => Promise<string>> = {
   },
 
   async cloud({ session: { id, agent, url }, task, folder }) {
-    const { cloud } = DRIVERS[agent];
+    const { cloud } = DRIVERS[agent].launch;
     if (cloud.tasks) {
       refuseIf(await openUrl(cloud.tasks.isLink(url) ? url : cloud.page));
       return `Opened ${CLOUD_LABEL[agent]}`;

@@ -1,4 +1,4 @@
-import { DRIVERS } from "../agents/drivers.ts";
+import { DRIVERS } from "../agents/driver.ts";
 import { issueEvent } from "../agents/issues.ts";
 import type { Heard, HookKind, Need, Signal } from "../agents/news.ts";
 import { isUuid } from "../device/random-id.ts";
@@ -132,7 +132,7 @@ export async function permissionAsked({ sessionId, hookedId, payload }: HookCall
 }
 
 const hear = (session: Session, kind: HookKind, payload: HookCall["payload"]): Heard | null =>
-  DRIVERS[session.agent].hooks.hear(kind, payload, conversationOf(session));
+  DRIVERS[session.agent].following.hear(kind, payload, conversationOf(session));
 
 /** An agent whose turn is over waits for no permission: one that was refused in its terminal is told by nothing else. */
 const ENDS_TURN: readonly Signal[] = ["stop", "turn", "failure", "prompt"];
@@ -211,7 +211,7 @@ function delegates(sessionId: string, { goesOn = false }: Heard): boolean {
   return goesOn;
 }
 
-const runAside = ({ agent }: Session) => DRIVERS[agent].hooks.runAside;
+const runAside = ({ agent }: Session) => DRIVERS[agent].following.runAside;
 
 /** What a turn asks at once may be heard before that it began. */
 async function asksAlready(session: Session): Promise<boolean> {

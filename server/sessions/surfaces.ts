@@ -1,6 +1,6 @@
 import { basename } from "node:path";
-import type { CloudTasks } from "../agents/driver.ts";
-import { DRIVERS } from "../agents/drivers.ts";
+import { DRIVERS } from "../agents/driver.ts";
+import type { CloudTasks } from "../agents/launching.ts";
 import { openUrl } from "../agents/process.ts";
 import { cliCommand } from "../agents/tools.ts";
 import { deviceConfig } from "../device/config.ts";
@@ -35,7 +35,7 @@ export function openAgent(opening: Opening): Promise<string> {
   const { agent, surface } = opening.session;
   if (surface === "terminal") return inTerminal(opening);
   if (surface === "desktop") return inApp(opening);
-  const { cloud } = DRIVERS[agent];
+  const { cloud } = DRIVERS[agent].launch;
   return cloud.tasks ? inBackground(opening, cloud.tasks) : fromTerminal(opening, cloud);
 }
 

@@ -1,7 +1,7 @@
-import { MCP_NAME, signInCommands } from "../../server/domain/agents.ts";
+import { AGENT_LABEL, AGENTS, MCP_NAME, signInCommands } from "../../server/domain/agents.ts";
+import type { Agent } from "../../server/domain/types.ts";
 
 type Client = {
-  id: string;
   name: string;
   instruction: string;
   /** To run in a terminal. Without any, and with nothing to install, the endpoint's address is copied. */
@@ -14,29 +14,23 @@ type Client = {
   closing: string;
 };
 
-const RUN = "Run these in a terminal:";
+const CLOSING: Record<Agent, string> = {
+  claude: "After the second one, {0} The Claude app's Code sessions use it too.",
+  codex: "After the second one, {0} The Codex app uses it too.",
+};
 
 /** How each common MCP client is connected to the endpoint. */
 export function clientsFor(url: string): Client[] {
   const cursor = new URLSearchParams({ name: MCP_NAME, config: btoa(JSON.stringify({ url })) });
   const vscode = encodeURIComponent(JSON.stringify({ name: MCP_NAME, type: "http", url }));
   return [
+    ...AGENTS.map((agent) => ({
+      name: AGENT_LABEL[agent],
+      instruction: "Run these in a terminal:",
+      commands: signInCommands(agent, url),
+      closing: CLOSING[agent],
+    })),
     {
-      id: "claude-code",
-      name: "Claude Code",
-      instruction: RUN,
-      commands: signInCommands("claude", url),
-      closing: "After the second one, {0} The Claude app's Code sessions use it too.",
-    },
-    {
-      id: "codex",
-      name: "Codex",
-      instruction: RUN,
-      commands: signInCommands("codex", url),
-      closing: "After the second one, {0} The Codex app uses it too.",
-    },
-    {
-      id: "cursor",
       name: "Cursor",
       instruction: "Add Tavrenly to Cursor with one click:",
       install: {
@@ -46,14 +40,12 @@ export function clientsFor(url: string): Client[] {
       closing: "Select Install in Cursor. When it asks you to sign in, {0}",
     },
     {
-      id: "vscode",
       name: "VS Code",
       instruction: "Add Tavrenly to VS Code with one click:",
       install: { label: "Add to VS Code", href: `vscode:mcp/install?${vscode}` },
       closing: "Select Install in VS Code. When it asks you to sign in, {0}",
     },
     {
-      id: "claude",
       name: "Claude",
       instruction:
         "In Claude, open Customize → Connectors, select + and then Add custom connector, and paste this address:",
@@ -62,7 +54,6 @@ export function clientsFor(url: string): Client[] {
         "Name it Tavrenly, select Add, then Connect. {0} On a team, an owner may need to add the connector first.",
     },
     {
-      id: "chatgpt",
       name: "ChatGPT",
       instruction:
         "In ChatGPT, turn on Developer mode in Settings → Security and login. Open Plugins, select +, name it Tavrenly and add this address with OAuth:",
@@ -71,7 +62,6 @@ export function clientsFor(url: string): Client[] {
         "{0} Add Tavrenly from the tools menu in a new chat. Developer mode depends on your account and workspace settings.",
     },
     {
-      id: "other",
       name: "Other",
       instruction:
         "In any MCP client that signs in with OAuth, add this address as a streamable HTTP server:",

@@ -16,11 +16,11 @@ export function AgentConnectCard({ url }: { url: string }) {
   const panel = useId();
   const [isOpen, setOpen] = useState(true);
   const clients = clientsFor(url);
-  const [chosen, setChosen] = useState(clients[0]!.id);
+  const [chosen, setChosen] = useState(0);
   // The settings say the same there.
   if (usePathname().startsWith("/settings/mcp") || !isOpen) return null;
 
-  const { name, instruction, commands, open, install, closing } = clients.find(({ id }) => id === chosen)!;
+  const { name, instruction, commands, open, install, closing } = clients[chosen]!;
   const copied = commands?.join("\n") ?? url;
   return (
     <OfferCard title={t("Connect your agent")} width={470}>
@@ -30,15 +30,15 @@ export function AgentConnectCard({ url }: { url: string }) {
         )}
       </p>
       <div role="tablist" aria-label={t("Agents")} className="flex flex-wrap gap-1">
-        {clients.map(({ id, name }) => (
+        {clients.map(({ name }, at) => (
           <button
-            key={id}
+            key={name}
             type="button"
             role="tab"
-            aria-selected={id === chosen}
+            aria-selected={at === chosen}
             aria-controls={panel}
-            className={cx("btn h-small px-2 text-control", id !== chosen && "ghost")}
-            onClick={() => setChosen(id)}
+            className={cx("btn h-small px-2 text-control", at !== chosen && "ghost")}
+            onClick={() => setChosen(at)}
           >
             {t(name)}
           </button>

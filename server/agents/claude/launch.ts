@@ -10,7 +10,7 @@ import { safeText } from "../../domain/text.ts";
 import type { ModelSelection } from "../../domain/types.ts";
 import { mcpUrl } from "../../process/address.ts";
 import type { Launch, LaunchMaterial } from "../launching.ts";
-import { hooksFor } from "./hooks.ts";
+import { hooksFor } from "./following.ts";
 import { isTelemetrySet, mcpEntry, serversFor } from "./settings.ts";
 
 export const needsVersion = false;
@@ -22,6 +22,8 @@ export const appLink = {
   resume: (conversation: string | null) =>
     conversation ? `claude://resume?session=${conversation}` : "claude://code/needs-input",
 };
+
+export const cloud = { page: "https://claude.ai/code", send: "--cloud", pull: "--teleport" };
 
 export function launch(launch: Launch): LaunchMaterial {
   const { tool, model, scripts, session, task, kind, token, folder, prompt } = launch;

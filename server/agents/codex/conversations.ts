@@ -1,26 +1,23 @@
 import { join } from "node:path";
 import { readJson, recordOf, recordsOf } from "../../domain/json.ts";
-import { breathe } from "../pace.ts";
 import { recordIn, textIn } from "../places.ts";
+import type { Conversation, Entry, WorkTrace } from "../transcripts.ts";
 import {
-  type Conversation,
-  changedAt,
-  type Entry,
   endsOf,
   filesBelow,
   filesSince,
-  firstPrompt,
   LAUNCHED,
   lineAt,
+  promptIn,
   startOf,
+  textOf,
   timeOf,
-  traceOf,
-  type WorkTrace,
 } from "../transcripts.ts";
 import { configFile, dir } from "./settings.ts";
 
 /** One file for each conversation, in folders of years, months and days. */
 export const transcripts = () => join(dir(), "sessions");
+const TRANSCRIPT = /^rollout-.*\.jsonl$/;
 
 export function ownEntries(entries: Entry[], conversation: string): Entry[] {
   const starts = entries.filter(({ type }) => type === "session_meta");
@@ -37,11 +34,9 @@ export async function* transcriptsOf(conversation: string): AsyncGenerator<strin
   }
 }
 
-export async function recent(since: number): Promise<Conversation[]> {
+export async function* recent(since: number): AsyncGenerator<Conversation> {
   const names = namesOf();
-  const found: Conversation[] = [];
-  for (const file of await filesSince(since, transcripts(), 3, /^rollout-.*\.jsonl$/)) {
-    await breathe();
+  for await (const file of filesSince(since, transcripts(), 3, TRANSCRIPT)) {
     const { head, tail } = endsOf(file.path);
     const start = recordOf(head.find(({ type }) => type === "session_meta")?.payload) ?? {};
     const { id, cwd, source, originator, timestamp } = start;
@@ -51,14 +46,14 @@ export async function recent(since: number): Promise<Conversation[]> {
       .filter(({ type }) => type === "response_item")
       .map(({ payload }) => recordOf(payload) ?? {})
       .filter(({ type, role }) => type === "message" && role === "user")
-      .map(({ content }) => firstPrompt(recordsOf(content)))
+      .map(({ content }) => promptIn(content))
       .find(Boolean);
     if (!first || LAUNCHED.test(first)) continue;
     const lastTurn = tail
       .filter(({ type }) => type === "event_msg")
       .map(({ payload }) => recordOf(payload)?.type)
       .findLast((type) => type === "task_started" || type === "task_complete" || type === "turn_aborted");
-    found.push({
+    yield {
       harness: originator === "Codex Desktop" ? "codex-app" : "codex-cli",
       ref: id,
       folder: cwd,
@@ -66,9 +61,8 @@ export async function recent(since: number): Promise<Conversation[]> {
       title: names.get(id) ?? first,
       startedAt: timeOf(timestamp) || file.changedAt,
       activeAt: file.changedAt,
-    });
+    };
   }
-  return found;
 }
 
 /** What the user called conversations with Codex. */
@@ -81,27 +75,23 @@ function namesOf(): Map<string, string> {
   );
 }
 
-export async function traces(): Promise<WorkTrace[]> {
-  const traces: WorkTrace[] = [];
+export async function* traces(): AsyncGenerator<WorkTrace> {
   const state = recordIn(join(dir(), ".codex-global-state.json"));
   for (const project of recordsOf(Object.values(recordOf(state?.["local-projects"]) ?? {}))) {
-    const { rootPaths, updatedAt, name } = project;
-    const folder = Array.isArray(rootPaths) ? rootPaths[0] : null;
-    const named = typeof name === "string" ? name : "";
-    traces.push(...traceOf(folder, "codex-app", timeOf(updatedAt), named));
+    const [folder] = Array.isArray(project.rootPaths) ? project.rootPaths : [];
+    const name = textOf(project.name) ?? "";
+    yield { folder, source: "codex-app", at: timeOf(project.updatedAt), name };
   }
   const headers = /^\[projects\.(?:'([^']*)'|("(?:[^"\\]|\\.)*"))\]/gm;
   for (const [, plain, quoted] of (textIn(configFile()) ?? "").matchAll(headers)) {
-    traces.push(...traceOf(plain ?? readJson(quoted), "codex-cli", 0));
+    yield { folder: plain ?? readJson(quoted), source: "codex-cli", at: 0 };
   }
-  for await (const { path, name, level } of filesBelow(transcripts(), 3)) {
-    if (level < 3 || !/^rollout-.*\.jsonl$/.test(name)) continue;
+  for await (const { path, level, changedAt: at } of filesSince(0, transcripts(), 3, TRANSCRIPT)) {
     const start = startOf(path, 4096);
-    // Nobody sat in front of these: another program ran them.
-    if (/"source":(?:"exec"|\{)/.test(start)) continue;
+    // Nobody sat in front of the others: another program ran them.
+    if (level < 3 || /"source":(?:"exec"|\{)/.test(start)) continue;
     const folder = readJson(/"cwd":("(?:[^"\\]|\\.)*")/.exec(start)?.[1]);
     const source = start.includes('"originator":"Codex Desktop"') ? "codex-app" : "codex-cli";
-    traces.push(...traceOf(folder, source, changedAt(path)));
+    yield { folder, source, at };
   }
-  return traces;
 }

@@ -1,15 +1,17 @@
-/* not translated */
 import { readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { projectServers } from "../../device/bindings.ts";
 import { deviceConfig } from "../../device/config.ts";
 import { holdsAny } from "../../device/folders.ts";
 import { isUuid, randomId } from "../../device/random-id.ts";
-import { MCP_NAME, OLD_MCP_NAME } from "../../domain/agents.ts";
+import { codexEnvProblem, MCP_NAME, NO_CLOUD, OLD_MCP_NAME } from "../../domain/agents.ts";
+import { amountOf, readJson, recordOf, recordsOf } from "../../domain/json.ts";
+import { cut, safeText } from "../../domain/text.ts";
 import type { ModelSelection, Task } from "../../domain/types.ts";
 import { mcpUrl } from "../../process/address.ts";
-import { isAtLeast, type Launch, type LaunchMaterial } from "../launching.ts";
-import { hookSettings, REVIEW_HOOKS, writeHook } from "./hooks.ts";
+import { type CloudTasks, isAtLeast, type Launch, type LaunchMaterial } from "../launching.ts";
+import { execLine, runCommand } from "../process.ts";
+import { hookSettings, REVIEW_HOOKS, writeHook } from "./following.ts";
 import { isTelemetrySet, mcpEntry, serversOff } from "./settings.ts";
 
 /** Without its hooks nobody would hear of the end of a session that starts right after this server. */
@@ -77,7 +79,7 @@ function serversFor({ projectId }: Task, folder: string): string[] {
 function writeHeaderFile(scripts: string, token: string): string {
   for (const name of readdirSync(scripts)) if (name.endsWith(".auth")) rmSync(join(scripts, name));
   const file = join(scripts, `hooks-${randomId().slice(0, 8)}.auth`);
-  writeFileSync(file, `Authorization: Bearer ${token}\n`, { mode: 0o600 });
+  writeFileSync(file, /* not translated */ `Authorization: Bearer ${token}\n`, { mode: 0o600 });
   return file;
 }
 
@@ -87,4 +89,66 @@ function turnNotice(auth: string, url: string): string[] {
   const json = "Content-Type: application/json";
   const words = ["curl", "-s", "-m", "5", "-o", "NUL", "-H", `@${auth}`, "-H", json, url, "--data-raw"];
   return [override(`notify=[${words.map((word) => `'${word}'`).join(",")}]`)];
+}
+
+const TASK_LINK = /https:\/\/chatgpt\.com\/codex\/tasks\/[\w-]+/;
+
+const tasks: CloudTasks = {
+  async areKnown(tool) {
+    const { stderr } = await execLine(`${tool} cloud --help`, { timeout: 15_000 });
+    return !lacksCommand(stderr);
+  },
+  problem(project) {
+    const environment = project?.codexEnv?.trim();
+    if (!environment) {
+      return `Pick the Codex cloud environment ${project?.name ?? "this task"} runs in first: its label from chatgpt.com/codex/settings/environments.`;
+    }
+    const problem = codexEnvProblem(environment);
+    return problem && `The Codex cloud environment can't go on a command line. ${problem}`;
+  },
+  isLink: (url): url is string => url !== null && TASK_LINK.exec(url)?.[0] === url,
+  async send(tool, input, cwd, project) {
+    const environment = project!.codexEnv!.trim();
+    const line = `${tool} cloud exec --env "${environment}" -`;
+    const { code, stdout, stderr } = await execLine(line, { cwd, input, timeout: 120_000 });
+    const url = TASK_LINK.exec(stdout)?.[0];
+    if (code === 0 && url) {
+      return { url, started: `Codex cloud took it on in the ${safeText(environment, 100)} environment` };
+    }
+    const lastLine = (output: string) => output.trim().split("\n").at(-1);
+    const said = lacksCommand(stderr) ? NO_CLOUD : lastLine(stderr) || lastLine(stdout);
+    return { url, problem: said || `codex cloud exec stopped (${code})` };
+  },
+  async look(tool) {
+    const listed = await runCommand(`${tool} cloud list --json --limit 20`, 60_000);
+    const tasks = recordsOf(recordOf(readJson(listed))?.tasks);
+    return (link) => {
+      const task = tasks.find(({ url, id }) => url === link || (id && link.endsWith(`/${id}`)));
+      if (task?.status === "error") return { problem: "Codex cloud couldn't finish it" };
+      const isReady = task?.status === "ready" || task?.status === "applied";
+      return isReady ? { summary: summaryOf(task) } : null;
+    };
+  },
+};
+
+export const cloud = { page: "https://chatgpt.com/codex", tasks };
+
+/** What Codex says to a command that it doesn't know. */
+const lacksCommand = (errors: string) => errors.includes("unrecognized subcommand");
+
+function summaryOf({ title, summary }: Record<string, unknown>): string {
+  const { files_changed, lines_added, lines_removed } = recordOf(summary) ?? {};
+  const [files, added, removed] = [files_changed, lines_added, lines_removed].map((count) =>
+    amountOf(count, Number.MAX_SAFE_INTEGER),
+  );
+  const name = typeof title === "string" ? cut(title, 300) : "";
+  if (!files) return name ? `Codex cloud finished: ${name}` : "Codex cloud finished";
+  if (!name) {
+    return files === 1
+      ? `Codex cloud finished, +${added} −${removed} in 1 file`
+      : `Codex cloud finished, +${added} −${removed} in ${files} files`;
+  }
+  return files === 1
+    ? `Codex cloud finished: ${name}, +${added} −${removed} in 1 file`
+    : `Codex cloud finished: ${name}, +${added} −${removed} in ${files} files`;
 }

@@ -1,6 +1,6 @@
 import { setTimeout } from "node:timers/promises";
 import { usesCloud } from "../../account/connection.ts";
-import { DRIVERS } from "../../agents/drivers.ts";
+import { DRIVERS } from "../../agents/driver.ts";
 import { runsHere } from "../../agents/this-device.ts";
 import { deviceConfig } from "../../device/config.ts";
 import { forAgents } from "../../domain/agents.ts";

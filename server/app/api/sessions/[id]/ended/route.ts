@@ -1,4 +1,4 @@
-import { DRIVERS } from "../../../../../agents/drivers.ts";
+import { DRIVERS } from "../../../../../agents/driver.ts";
 import { addressOf, bodyOf, hookCaller, nothing } from "../../../../../sessions/hook-request.ts";
 import { followToNext, goesOnWithout } from "../../../../../sessions/living.ts";
 import { noteEnded } from "../../../../../sessions/signals.ts";
@@ -10,7 +10,7 @@ export async function POST(request: Request, { params }: { params: Promise<{ id:
   if (!sessionId) return nothing();
   const payload = (await bodyOf(request, 65_536)) ?? {};
   const session = await store.getSession(sessionId);
-  const heard = session && DRIVERS[session.agent].hooks.hear("ended", payload, null);
+  const heard = session && DRIVERS[session.agent].following.hear("ended", payload, null);
   const end = async () => {
     if (await goesOnWithout(sessionId, heard?.conversation)) return;
     // Whoever resumed the session meanwhile has given it another token.
