@@ -5,22 +5,27 @@ import { delimiter, isAbsolute, join } from "node:path";
 import type { Readable, Writable } from "node:stream";
 import { setTimeout as pause } from "node:timers/promises";
 import { holdsAny } from "../device/folders.ts";
+import type { Agent } from "../domain/types.ts";
 import { processWide } from "../process/process-wide.ts";
 
-/** Claude Code sets these for the programs it starts: one that has them believes it runs inside that session. */
-export const HOST_SESSION_VARS: readonly string[] = [
-  "CLAUDECODE",
-  "CLAUDE_CODE_CHILD_SESSION",
-  "CLAUDE_CODE_ENTRYPOINT",
-  "CLAUDE_CODE_SESSION_ID",
-  "CLAUDE_CODE_HOST_SESSION_ID",
-  "CLAUDE_CODE_MESSAGING_SOCKET",
-  "CLAUDE_CODE_MESSAGING_TOKEN",
-  "CLAUDE_CODE_SSE_PORT",
-  "CLAUDE_CODE_EXECPATH",
-  "CLAUDE_CODE_SESSION_ATTENDED",
-  "CLAUDE_PID",
-];
+/** What an agent sets for the programs it starts: one that has these believes it runs inside that session. */
+const HOST_SESSION: Record<Agent, readonly string[]> = {
+  claude: [
+    "CLAUDECODE",
+    "CLAUDE_CODE_CHILD_SESSION",
+    "CLAUDE_CODE_ENTRYPOINT",
+    "CLAUDE_CODE_SESSION_ID",
+    "CLAUDE_CODE_HOST_SESSION_ID",
+    "CLAUDE_CODE_MESSAGING_SOCKET",
+    "CLAUDE_CODE_MESSAGING_TOKEN",
+    "CLAUDE_CODE_SSE_PORT",
+    "CLAUDE_CODE_EXECPATH",
+    "CLAUDE_CODE_SESSION_ATTENDED",
+    "CLAUDE_PID",
+  ],
+  codex: [],
+};
+export const HOST_SESSION_VARS = Object.values(HOST_SESSION).flat();
 
 const SERVERS_OWN =
   /^(PORT|HOSTNAME|NODE_ENV|ELECTRON_RUN_AS_NODE|(OMBRISK|SUPABASE|NEXT|__NEXT)_.*|TURBOPACK.*)$/i;

@@ -1,5 +1,6 @@
 import { usesCloud } from "../account/connection.ts";
 import { deviceConfig, updateDevice } from "../device/config.ts";
+import { DEFAULT_AGENT } from "../domain/agents.ts";
 import { type ComputerOff, deviceOnline } from "../domain/computers.ts";
 import { deviceWithNeeds } from "../domain/needs.ts";
 import type { Agent, Device, Project, Task } from "../domain/types.ts";
@@ -55,7 +56,7 @@ export function offeredDevice(
   task: Pick<Task, "deviceId" | "needs">,
   project: Pick<Project, "deviceId"> | null | undefined,
   devices: readonly Device[],
-  agent: Agent | null = "claude",
+  agent: Agent | null = DEFAULT_AGENT,
 ): { deviceId: string | null; pinned: boolean } {
   const bound = deviceIdFor(task.deviceId, project?.deviceId);
   if (bound) return { deviceId: bound, pinned: true };

@@ -6,9 +6,17 @@ export const SURFACES = ["terminal", "desktop", "cloud"] as const satisfies Surf
 
 export const AGENT_LABEL: Record<Agent, string> = { claude: "Claude Code", codex: "Codex" };
 export const AGENTS = Object.keys(AGENT_LABEL) as Agent[];
+/** Who works on what nobody was chosen for. */
+export const DEFAULT_AGENT: Agent = "claude";
 export const DOER_LABEL: Record<Doer, string> = { ...AGENT_LABEL, human: "You" };
 export const APP_LABEL: Record<Agent, string> = { claude: "Claude app", codex: "Codex app" };
 export const CLOUD_LABEL: Record<Agent, string> = { claude: "Claude Code on the web", codex: "Codex cloud" };
+
+/** What pulls a session out of the agent's cloud into a terminal; null where it stays there. */
+export const PULL_COMMAND: Record<Agent, string | null> = /* not translated */ {
+  claude: "claude --teleport",
+  codex: null,
+};
 
 export const HARNESS_LABEL: Record<Harness, string> = {
   "claude-cli": "Claude Code",
@@ -54,9 +62,13 @@ export const forAgents = <Value>(valueFor: (agent: Agent) => Value): Record<Agen
 
 /** The agent that works on a task, null for a task the user does alone. */
 export function agentOf(record: { agent: Doer | null }, fallback?: Doer | null): Agent | null {
-  const doer = record.agent ?? fallback ?? "claude";
+  const doer = record.agent ?? fallback ?? DEFAULT_AGENT;
   return doer === "human" ? null : doer;
 }
+
+/** The agent that starts on a task. */
+export const agentFor = (record: { agent: Doer | null }, fallback?: Doer | null): Agent =>
+  agentOf(record, fallback) ?? DEFAULT_AGENT;
 
 /** Whether an agent can run there. A computer that reported no tools is trusted with a terminal. */
 export function canRun(tools: AgentTools | null | undefined, surface: Surface): boolean {

@@ -39,10 +39,17 @@ export function answersText(questions: readonly string[], answers: readonly stri
 
 export const isLiveSession = (session: Pick<Session, "status">) => LIVE_STATUSES.includes(session.status);
 
+/** Where conversations have ids besides those of the command-line tool behind them. */
+const HAS_OWN_IDS: Record<Harness, boolean> = {
+  "claude-cli": false,
+  "claude-app": true,
+  "codex-cli": false,
+  "codex-app": false,
+};
+
 /** The command-line conversation behind a session that runs outside the planner. */
-export function outsideConversation(session: OtherSession): string | null {
-  return session.harness === "claude-app" ? (session.cli ?? null) : session.ref;
-}
+export const outsideConversation = ({ harness, ref, cli }: OtherSession): string | null =>
+  HAS_OWN_IDS[harness] ? (cli ?? null) : ref;
 
 const REFERENCE = /^[\w-]{1,80}$/;
 

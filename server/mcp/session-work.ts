@@ -7,7 +7,7 @@ import { deviceConfig } from "../device/config.ts";
 import { removeImageFiles, storeImage } from "../device/images.ts";
 import { isRandomId } from "../device/random-id.ts";
 import { tokenOfSession } from "../device/tokens.ts";
-import { AGENT_LABEL, agentOf, MCP_NAME, OLD_MCP_NAME } from "../domain/agents.ts";
+import { AGENT_LABEL, agentFor, MCP_NAME, OLD_MCP_NAME } from "../domain/agents.ts";
 import { mcpProblemsOf, mcpProblemsText, STARTED_OUTSIDE } from "../domain/attention.ts";
 import type { Agent, Session, SessionAsk, StoredImage, Task } from "../domain/types.ts";
 import { MODE } from "../process/mode.ts";
@@ -82,9 +82,9 @@ export function refuseHumanTask({ key, agent }: Task): void {
   );
 }
 
-export async function taskAgent(task: Task): Promise<Agent | null> {
+export async function taskAgent(task: Task): Promise<Agent> {
   const project = task.projectId ? await store.getProject(task.projectId) : null;
-  return agentOf(task, project?.agent);
+  return agentFor(task, project?.agent);
 }
 
 /** Records the session of an agent that took up a task by itself. */
@@ -92,7 +92,7 @@ export async function startOutsideSession(task: Task, agent?: Agent): Promise<Se
   refuseHumanTask(task);
   const session = await store.createSession({
     taskId: task.id,
-    agent: agent ?? currentCaller().agent ?? (await taskAgent(task)) ?? "claude",
+    agent: agent ?? currentCaller().agent ?? (await taskAgent(task)),
     status: "running",
     ...(MODE === "desktop" && { folder: plannedFolder(task), deviceId: deviceConfig().deviceId }),
   });

@@ -8,7 +8,15 @@ import { cliProblem, localTools, refreshAgentModels, toolsCheckedAt } from "../a
 import { errorText } from "../device/failures.ts";
 import { repoRoot } from "../device/folders.ts";
 import { sessionFolder } from "../device/session-files.ts";
-import { AGENT_LABEL, APP_LABEL, agentOf, CLOUD_LABEL, canRun, isAgent, NO_CLOUD } from "../domain/agents.ts";
+import {
+  AGENT_LABEL,
+  APP_LABEL,
+  agentFor,
+  CLOUD_LABEL,
+  canRun,
+  isAgent,
+  NO_CLOUD,
+} from "../domain/agents.ts";
 import { modelSelectionProblem } from "../domain/models.ts";
 import { isLiveSession } from "../domain/sessions.ts";
 import { cut, safeText } from "../domain/text.ts";
@@ -104,7 +112,7 @@ async function start(taskId: number, options: LaunchOptions): Promise<LaunchResu
   if (sessions.some(isLiveSession)) refuse(`${key} already has a running session`);
 
   const project = task.projectId ? await store.getProject(task.projectId) : null;
-  const agent = options.agent ?? agentOf(task, project?.agent) ?? "claude";
+  const agent = options.agent ?? agentFor(task, project?.agent);
   if (!isAgent(agent)) refuse("Unknown agent");
   const computer = deviceIdFor(task.deviceId, project?.deviceId);
   if (!runsHere(computer)) {

@@ -1,5 +1,11 @@
 import type { TaskToRun } from "../../server/app/data/task-to-run.ts";
-import { AGENT_LABEL, APP_LABEL, surfaceOf } from "../../server/domain/agents.ts";
+import {
+  AGENT_LABEL,
+  APP_LABEL,
+  DEFAULT_AGENT,
+  PULL_COMMAND,
+  surfaceOf,
+} from "../../server/domain/agents.ts";
 import { deviceOnline } from "../../server/domain/computers.ts";
 import { deviceWithNeeds, missingOn, toolsOn } from "../../server/domain/needs.ts";
 import { isAnswers } from "../../server/domain/sessions.ts";
@@ -47,7 +53,7 @@ export function openingOf(
   const online = open.find((computer) => deviceOnline(computer, now));
   const preferred = (suggested ?? remembered)?.id;
   const able =
-    needs.length > 0 ? deviceWithNeeds(needs, agent ?? "claude", open, preferred, null, now) : null;
+    needs.length > 0 ? deviceWithNeeds(needs, agent ?? DEFAULT_AGENT, open, preferred, null, now) : null;
   const next = avoid ? [online, suggested, remembered] : [suggested, remembered, online];
   const avoided = computers.find(({ id }) => id === avoid);
   const chosen = [able, ...next, open[0], avoided].find((computer) => computer);
@@ -205,7 +211,7 @@ function notesOnWhatHappens(
   const notes: Note[] = [];
   const say = (icon: IconName, text: string) => notes.push({ icon, text });
   const agentName = agent ? t(AGENT_LABEL[agent]) : t("the agent");
-  const pullsIn = request.kind === "resume" && request.from === "cloud";
+  const pull = request.kind === "resume" && request.from === "cloud" && agent && PULL_COMMAND[agent];
 
   if (!deviceOnline(computer, now)) {
     say(
@@ -233,11 +239,8 @@ function notesOnWhatHappens(
         agentName,
       ]),
     );
-  } else if (pullsIn) {
-    say(
-      "terminal",
-      t("A terminal on {0} pulls the cloud session and its branch in (claude --teleport).", [name]),
-    );
+  } else if (pull) {
+    say("terminal", t("A terminal on {0} pulls the cloud session and its branch in ({1}).", [name, pull]));
   } else if (surface === "desktop" && agent) {
     const app = t(APP_LABEL[agent]);
     say(

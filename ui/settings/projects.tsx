@@ -2,7 +2,7 @@
 
 import { useDeferredValue, useState } from "react";
 import type { ProjectSettingsData, ServersView } from "../../server/app/data/project-settings.ts";
-import { AGENT_LABEL, AGENTS, DOER_LABEL } from "../../server/domain/agents.ts";
+import { AGENT_LABEL, AGENTS, DEFAULT_AGENT, DOER_LABEL } from "../../server/domain/agents.ts";
 import { projectColor } from "../../server/domain/palette.ts";
 import type { Area, Project } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
@@ -148,7 +148,12 @@ function NewProject({ areas, hasFolders }: { areas: Area[]; hasFolders: boolean 
   const create = (typed: string) => {
     setFolder(null);
     return orElse(
-      actions.createProjectAction({ name: typed, areaId, folder: folder?.trim() || null, agent: "claude" }),
+      actions.createProjectAction({
+        name: typed,
+        areaId,
+        folder: folder?.trim() || null,
+        agent: DEFAULT_AGENT,
+      }),
       () => setFolder((chosen) => chosen ?? folder),
     );
   };

@@ -1,4 +1,4 @@
-import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL, DOER_LABEL, surfaceOf } from "../../server/domain/agents.ts";
+import { APP_LABEL, CLOUD_LABEL, DEFAULT_AGENT, DOER_LABEL, surfaceOf } from "../../server/domain/agents.ts";
 import type { Agent, Doer, Surface } from "../../server/domain/types.ts";
 import { ComputerPicker } from "../sessions/computer-picker.tsx";
 import { DoerIcon, doerItems } from "../sessions/doer.tsx";
@@ -95,7 +95,7 @@ function DoerMenu({ values: { doer, agent, project }, choose }: AgentProps) {
           {name}
         </Chip>
       }
-      items={doerItems(project, { doer: "claude", label: t("Default, {0}", [AGENT_LABEL.claude]) }, t)}
+      items={doerItems(project, DEFAULT_AGENT, t)}
       onSelect={(chosen) =>
         choose({
           agent: (chosen || null) as Doer | null,

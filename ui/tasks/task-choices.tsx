@@ -43,7 +43,7 @@ export type DoerProps = {
 
 /** Who does the task, as a `Choice` offers and saves it. */
 export const doerChoice = ({ task, project, pending, save }: DoerProps, t: Translator) => ({
-  items: doerItems(project, { doer: null, label: t("Not decided") }, t).map((item) => ({
+  items: doerItems(project, null, t).map((item) => ({
     ...item,
     disabled: pending,
   })),

@@ -43,7 +43,7 @@ export async function cloudConnectOfferAction(accepted: boolean): Promise<Action
     return refreshAndAnswer(refuse("Neither Claude Code nor Codex is installed here."));
   const errors = answers.flatMap(({ error }) => error ?? []);
   if (errors.length > 0) return refreshAndAnswer(refuse(errors.join(" ")));
-  const names = answers.length === 2 ? "Claude Code and Codex" : AGENT_LABEL[answers[0]!.agent];
+  const names = answers.map(({ agent }) => AGENT_LABEL[agent]).join(" and ");
   const message = answers.every(({ opened }) => opened)
     ? `Connected ${names} to Tavrenly Cloud. Allow each in the browser page its terminal opens.`
     : [`Connected ${names} to Tavrenly Cloud.`, ...answers.map(({ message }) => message)].join(" ");

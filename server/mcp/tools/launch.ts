@@ -42,7 +42,7 @@ export const startSession = defineTool({
     refuseHumanTask(task);
     const live = await store.listSessions({ taskId: task.id, status: LIVE_STATUSES });
     if (live.length > 0) refuse(`${key} already has a running session.`);
-    const agent = input.agent ?? (await taskAgent(task)) ?? "claude";
+    const agent = input.agent ?? (await taskAgent(task));
     const computer = await launchComputer(task, agent, input.computer);
     if (computer) return requestLaunch(task, agent, surface, computer);
 

@@ -1,5 +1,6 @@
 import { activeDevice } from "../../account/connection.ts";
 import { removeImageFiles } from "../../device/images.ts";
+import { DEFAULT_AGENT } from "../../domain/agents.ts";
 import type { Agent, Attachment, ImageMime, SessionReport } from "../../domain/types.ts";
 import { MODE } from "../../process/mode.ts";
 import type { StoreFacade } from "../contract.ts";
@@ -24,7 +25,7 @@ const imagesIn = (rows: Columns[]): Attachment[] =>
 async function reportsIn(rows: Columns[]): Promise<SessionReport[]> {
   const reports = rows.map((row) => ({
     ...recordOf(REPORTS, row),
-    agent: ((row.session as Columns | null)?.agent ?? "claude") as Agent,
+    agent: ((row.session as Columns | null)?.agent ?? DEFAULT_AGENT) as Agent,
   }));
   const cloud = await cloudClient();
   const { key, title, areaId, projectId } = TASKS.columns;

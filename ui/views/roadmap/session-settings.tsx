@@ -1,4 +1,4 @@
-import { AGENT_LABEL, AGENTS, DOER_LABEL } from "../../../server/domain/agents.ts";
+import { AGENT_LABEL, AGENTS, DEFAULT_AGENT, DOER_LABEL } from "../../../server/domain/agents.ts";
 import type { Project } from "../../../server/domain/types.ts";
 import { actions } from "../../actions.ts";
 import { useExecution } from "../../sessions/execution.tsx";
@@ -38,7 +38,7 @@ export function SessionSettings({ project, places, terminal }: SettingsProps) {
     })),
   ];
   const { desktop } = useExecution();
-  const doer = project.agent ?? "claude";
+  const doer = project.agent ?? DEFAULT_AGENT;
   return (
     <>
       <dl className="fields grid-cols-[112px_minmax(0,1fr)]">

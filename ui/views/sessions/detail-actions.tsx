@@ -1,6 +1,6 @@
 import Link from "next/link";
 import type { SessionItem, SessionWork } from "../../../server/app/data/sessions.ts";
-import { APP_LABEL, CLOUD_LABEL } from "../../../server/domain/agents.ts";
+import { APP_LABEL, CLOUD_LABEL, PULL_COMMAND } from "../../../server/domain/agents.ts";
 import { isLiveSession } from "../../../server/domain/sessions.ts";
 import type { Agent } from "../../../server/domain/types.ts";
 import { actions } from "../../actions.ts";
@@ -48,13 +48,9 @@ const refOf = ({ id, agent, surface, task }: SessionItem): SessionRef => ({
   taskId: task?.id ?? 0,
 });
 
-/** What moves a conversation from a terminal into the agent's app, and a session out of its cloud, where that goes. */
+/** What moves a conversation from a terminal into the agent's app; null where it stays there. */
 const INTO_APP: Record<Agent, string | null> = {
   claude: "Moves this Claude Code conversation into the Claude app",
-  codex: null,
-};
-const OUT_OF_CLOUD: Record<Agent, string | null> = {
-  claude: "Pulls the cloud session and its branch into a terminal (claude --teleport)",
   codex: null,
 };
 
@@ -75,7 +71,7 @@ function Buttons({ item, work, action: { run, pending }, write }: ButtonsProps) 
   const failed = status === "failed";
   const inTerminal = surface === "terminal";
   const app = t(APP_LABEL[agent]);
-  const [intoApp, outOfCloud] = [INTO_APP[agent], OUT_OF_CLOUD[agent]];
+  const [intoApp, pull] = [INTO_APP[agent], PULL_COMMAND[agent]];
 
   const session = refOf(item);
   const resume = () => run(() => resumeSessionOrAsk(session));
@@ -107,8 +103,12 @@ function Buttons({ item, work, action: { run, pending }, write }: ButtonsProps) 
           {url.includes("/tasks/") ? t("Open the task") : t("Open {0}", [t(CLOUD_LABEL[agent])])}
         </a>
       )}
-      {surface === "cloud" && outOfCloud && !failed && (
-        <Button disabled={pending} title={t(outOfCloud)} onClick={resume}>
+      {surface === "cloud" && pull && !failed && (
+        <Button
+          disabled={pending}
+          title={t("Pulls the cloud session and its branch into a terminal ({0})", [pull])}
+          onClick={resume}
+        >
           <Icon name="terminal" size={14} />
           {t("Pull into terminal")}
         </Button>
