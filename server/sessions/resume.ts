@@ -9,7 +9,7 @@ import { folderProblem } from "../device/folders.ts";
 import { isRandomId, isUuid } from "../device/random-id.ts";
 import { sessionFolder } from "../device/session-files.ts";
 import { issueSessionToken } from "../device/tokens.ts";
-import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL, PULL_COMMAND } from "../domain/agents.ts";
+import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL } from "../domain/agents.ts";
 import { isNeutralEvent, reopenedText } from "../domain/attention.ts";
 import { endingOf } from "../domain/counts.ts";
 import { momentOf } from "../domain/dates.ts";
@@ -226,7 +226,7 @@ const OPEN: Record<Surface, (continued: Continued) => Promise<string>> = {
     const command = `${cliCommand(agent)} ${cloud.pull}`;
     const title = safeText(`${task.key} · teleport`, 60);
     refuseIf(await openTerminal({ scripts: sessionFolder(id), folder, title, command }));
-    return `Opened a terminal to pull the cloud session in (${PULL_COMMAND[agent]})`;
+    return `Opened a terminal to pull the cloud session in (${agent} ${cloud.pull})`;
   },
 };
 

@@ -7,6 +7,13 @@ type Colour = [number, number, number];
 
 const css = readFileSync(join(import.meta.dirname, "theme.css"), "utf8");
 
+test("every agent has its colour in both themes and in tinted blocks", () => {
+  const patterns = readFileSync(join(import.meta.dirname, "patterns.css"), "utf8");
+  const isMissing = (agent: string) =>
+    css.split(`--${agent}: #`).length < 3 || !patterns.includes(`--agent: var(--${agent})`);
+  expect(AGENTS.filter(isMissing)).toEqual([]);
+});
+
 function rolesOf(theme: string): (role: string) => Colour {
   const rules = css.split(`[data-theme="${theme}"] {`)[1]!.split("}")[0]!;
   return (role) => {
