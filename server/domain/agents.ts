@@ -77,9 +77,10 @@ export function canRun(tools: AgentTools | null | undefined, surface: Surface): 
   return Boolean(surface === "desktop" ? tools.app : tools.cli);
 }
 
-/** Newer versions of Codex have lost the command that starts its cloud sessions. */
+/** Versions of a tool may lack the command that starts sessions in its cloud, as newer ones of Codex do. */
 export const knowsCloud = (tools: AgentTools | null | undefined): boolean => tools?.cli?.cloud !== false;
-export const NO_CLOUD = "This version of Codex can't start sessions in Codex cloud.";
+export const noCloudText = (agent: Agent) =>
+  `This version of ${AGENT_LABEL[agent]} can't start sessions in ${CLOUD_LABEL[agent]}.`;
 
 export function surfaceOf(chosen: Surface | null | undefined, tools?: AgentTools | null): Surface {
   return chosen ?? (tools?.app && !tools.cli ? "desktop" : "terminal");

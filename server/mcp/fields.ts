@@ -120,7 +120,7 @@ export const TASK_FIELDS = {
   subtasks: namesField.describe("Checklist items").optional(),
   agent: taskAgentField
     .describe(
-      "claude or codex when an AI agent should do the task; human when only the user can (it then never gets an agent session). Leave it out for the project's default",
+      `${AGENTS.join(" or ")} when an AI agent should do the task; human when only the user can (it then never gets an agent session). Leave it out for the project's default`,
     )
     .optional(),
   related_project: projectField

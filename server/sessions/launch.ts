@@ -15,7 +15,7 @@ import {
   CLOUD_LABEL,
   canRun,
   isAgent,
-  NO_CLOUD,
+  noCloudText,
 } from "../domain/agents.ts";
 import { modelSelectionProblem } from "../domain/models.ts";
 import { isLiveSession } from "../domain/sessions.ts";
@@ -196,7 +196,7 @@ export function installProblem(agent: Agent, surface: Surface): string | null {
   const tools = localTools()[agent];
   if (toolsCheckedAt() && !canRun(tools, surface)) {
     if (surface === "desktop") return `The ${APP_LABEL[agent]} isn't installed on this computer.`;
-    if (surface === "cloud" && tools.cli) return NO_CLOUD;
+    if (surface === "cloud" && tools.cli) return noCloudText(agent);
     if (surface === "cloud") {
       return `${CLOUD_LABEL[agent]} sessions start from the ${cliLabel(agent)}, which isn't installed on this computer.`;
     }

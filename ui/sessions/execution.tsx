@@ -7,7 +7,7 @@ import {
   canRun,
   knowsCloud,
   mcpReaches,
-  NO_CLOUD,
+  noCloudText,
   SURFACES,
   surfaceOf,
 } from "../../server/domain/agents.ts";
@@ -173,7 +173,7 @@ export function executionIssues(
   const tools = checkedAt ? device.agents[agent] : null;
   const place = surfaceOf(surface, tools);
   if (place === "cloud") {
-    return knowsCloud(tools) ? [] : [t(NO_CLOUD)];
+    return knowsCloud(tools) ? [] : [t.generated(noCloudText(agent))];
   }
 
   const issues: string[] = [];

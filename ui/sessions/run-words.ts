@@ -1,4 +1,4 @@
-import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL, knowsCloud, NO_CLOUD } from "../../server/domain/agents.ts";
+import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL, knowsCloud, noCloudText } from "../../server/domain/agents.ts";
 import type { Translator } from "../../server/domain/translate.ts";
 import type { Agent, AgentTools, Device, Surface } from "../../server/domain/types.ts";
 
@@ -34,7 +34,7 @@ export function runProblem(
   }
   if (!tools.cli) return t("The {0} isn't installed on {1}", [cli, name]);
   if (surface === "cloud" && !knowsCloud(tools)) {
-    return t(NO_CLOUD);
+    return t.generated(noCloudText(agent));
   }
   if (surface === "cloud" && tools.login.state === "out") {
     return t("The {0} on {1} isn't signed in, and the cloud starts from it", [cli, name]);

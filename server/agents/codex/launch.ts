@@ -4,7 +4,7 @@ import { projectServers } from "../../device/bindings.ts";
 import { deviceConfig } from "../../device/config.ts";
 import { holdsAny } from "../../device/folders.ts";
 import { isUuid, randomId } from "../../device/random-id.ts";
-import { codexEnvProblem, MCP_NAME, NO_CLOUD, OLD_MCP_NAME } from "../../domain/agents.ts";
+import { codexEnvProblem, MCP_NAME, noCloudText, OLD_MCP_NAME } from "../../domain/agents.ts";
 import { amountOf, readJson, recordOf, recordsOf } from "../../domain/json.ts";
 import { cut, safeText } from "../../domain/text.ts";
 import type { ModelSelection, Task } from "../../domain/types.ts";
@@ -116,7 +116,7 @@ const tasks: CloudTasks = {
       return { url, started: `Codex cloud took it on in the ${safeText(environment, 100)} environment` };
     }
     const lastLine = (output: string) => output.trim().split("\n").at(-1);
-    const said = lacksCommand(stderr) ? NO_CLOUD : lastLine(stderr) || lastLine(stdout);
+    const said = lacksCommand(stderr) ? noCloudText("codex") : lastLine(stderr) || lastLine(stdout);
     return { url, problem: said || `codex cloud exec stopped (${code})` };
   },
   async look(tool) {

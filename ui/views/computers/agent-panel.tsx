@@ -8,7 +8,7 @@ import {
   canRun,
   knowsCloud,
   mcpReaches,
-  NO_CLOUD,
+  noCloudText,
 } from "../../../server/domain/agents.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { Agent, AgentExtras, McpLink } from "../../../server/domain/types.ts";
@@ -169,7 +169,7 @@ function chipsOf(agent: Agent, tools: Tools, t: Translator): ChipProps[] {
   const { state, title } = MCP[mcp];
   const toCloud = () => {
     if (!cli) return t("{0} sessions start from the {1} CLI", [cloudName, AGENT_LABEL[agent]]);
-    if (!knowsCloud(tools)) return t(NO_CLOUD);
+    if (!knowsCloud(tools)) return t.generated(noCloudText(agent));
     if (signedOut) return t("Sign the CLI in to send sessions to {0}", [cloudName]);
     return t("Sessions can go to {0}", [cloudName]);
   };
