@@ -129,11 +129,3 @@ export function lineAt(transcript: Buffer, at: number): Buffer {
   const line = transcript.subarray(at);
   return line.subarray(0, line.indexOf("\n"));
 }
-
-export const textOf = (value: unknown) => (typeof value === "string" && value ? value : null);
-
-/** In milliseconds that a date can have; 0 if unknown. */
-export function timeOf(value: unknown): number {
-  const time = typeof value === "string" ? Date.parse(value) : Number(value);
-  return Math.abs(time) <= 8.64e15 ? time : 0;
-}

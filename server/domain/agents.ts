@@ -13,10 +13,7 @@ export const APP_LABEL: Record<Agent, string> = { claude: "Claude app", codex: "
 export const CLOUD_LABEL: Record<Agent, string> = { claude: "Claude Code on the web", codex: "Codex cloud" };
 
 /** What pulls a session out of the agent's cloud into a terminal; null where it stays there. */
-export const PULL_COMMAND: Record<Agent, string | null> = /* not translated */ {
-  claude: "claude --teleport",
-  codex: null,
-};
+export const CLOUD_PULL: Record<Agent, string | null> = { claude: "claude --teleport", codex: null };
 
 export const HARNESS_LABEL: Record<Harness, string> = {
   "claude-cli": "Claude Code",

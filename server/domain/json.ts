@@ -30,6 +30,14 @@ export function amountOf(value: unknown, most: number): number {
   return Number.isFinite(value) && (value as number) >= 0 ? Math.min(value as number, most) : 0;
 }
 
+export const textOf = (value: unknown) => (typeof value === "string" && value ? value : null);
+
+/** In milliseconds that a date can have; 0 if unknown. */
+export function timeOf(value: unknown): number {
+  const time = typeof value === "string" ? Date.parse(value) : Number(value);
+  return Math.abs(time) <= 8.64e15 ? time : 0;
+}
+
 export function matches(value: unknown, form: RegExp): value is string {
   return typeof value === "string" && form.test(value);
 }

@@ -1,7 +1,7 @@
-import { HARNESS_LABEL } from "./agents.ts";
+import { HARNESS_LABEL, harnessAgent } from "./agents.ts";
 import { matches, recordsOf } from "./json.ts";
 import { oneLine } from "./text.ts";
-import type { Harness, OtherSession, Outcome, Session, SessionStatus, Verdict } from "./types.ts";
+import type { Agent, Harness, OtherSession, Outcome, Session, SessionStatus, Verdict } from "./types.ts";
 
 export const OUTCOME_LABEL: Record<Outcome, string> = {
   done: "Done",
@@ -39,17 +39,12 @@ export function answersText(questions: readonly string[], answers: readonly stri
 
 export const isLiveSession = (session: Pick<Session, "status">) => LIVE_STATUSES.includes(session.status);
 
-/** Where conversations have ids besides those of the command-line tool behind them. */
-const HAS_OWN_IDS: Record<Harness, boolean> = {
-  "claude-cli": false,
-  "claude-app": true,
-  "codex-cli": false,
-  "codex-app": false,
-};
+/** Whether the agent's app has ids of its own for conversations, besides those of the command-line tool behind it. */
+const APP_HAS_IDS: Record<Agent, boolean> = { claude: true, codex: false };
 
 /** The command-line conversation behind a session that runs outside the planner. */
 export const outsideConversation = ({ harness, ref, cli }: OtherSession): string | null =>
-  HAS_OWN_IDS[harness] ? (cli ?? null) : ref;
+  harness.endsWith("-app") && APP_HAS_IDS[harnessAgent(harness)] ? (cli ?? null) : ref;
 
 const REFERENCE = /^[\w-]{1,80}$/;
 

@@ -1,11 +1,5 @@
 import type { TaskToRun } from "../../server/app/data/task-to-run.ts";
-import {
-  AGENT_LABEL,
-  APP_LABEL,
-  DEFAULT_AGENT,
-  PULL_COMMAND,
-  surfaceOf,
-} from "../../server/domain/agents.ts";
+import { AGENT_LABEL, APP_LABEL, CLOUD_PULL, DEFAULT_AGENT, surfaceOf } from "../../server/domain/agents.ts";
 import { deviceOnline } from "../../server/domain/computers.ts";
 import { deviceWithNeeds, missingOn, toolsOn } from "../../server/domain/needs.ts";
 import { isAnswers } from "../../server/domain/sessions.ts";
@@ -211,7 +205,7 @@ function notesOnWhatHappens(
   const notes: Note[] = [];
   const say = (icon: IconName, text: string) => notes.push({ icon, text });
   const agentName = agent ? t(AGENT_LABEL[agent]) : t("the agent");
-  const pull = request.kind === "resume" && request.from === "cloud" && agent && PULL_COMMAND[agent];
+  const pull = request.kind === "resume" && request.from === "cloud" && agent && CLOUD_PULL[agent];
 
   if (!deviceOnline(computer, now)) {
     say(

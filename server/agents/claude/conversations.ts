@@ -2,22 +2,13 @@ import { existsSync } from "node:fs";
 import { basename, join } from "node:path";
 import { subfolders } from "../../device/folders.ts";
 import { isUuid } from "../../device/random-id.ts";
-import { matches, recordOf, recordsOf } from "../../domain/json.ts";
+import { matches, recordOf, recordsOf, textOf, timeOf } from "../../domain/json.ts";
 import { keysOf } from "../config-files.ts";
 import { type Tool, toolOf } from "../news.ts";
 import { breathe } from "../pace.ts";
 import { recordIn, roamingDir } from "../places.ts";
 import type { Conversation, Entry, File, WorkTrace } from "../transcripts.ts";
-import {
-  endsOf,
-  filesSince,
-  LAUNCHED,
-  lastEntries,
-  lineAt,
-  promptIn,
-  textOf,
-  timeOf,
-} from "../transcripts.ts";
+import { endsOf, filesSince, LAUNCHED, lastEntries, lineAt, promptIn } from "../transcripts.ts";
 import { dir, readConfig } from "./settings.ts";
 
 /** One folder for each folder worked in, with one file for each conversation. */

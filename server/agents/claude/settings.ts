@@ -10,15 +10,8 @@ import { strings } from "../../domain/text.ts";
 import type { ActionResult } from "../../domain/types.ts";
 import { mcpUrl } from "../../process/address.ts";
 import { processWide } from "../../process/process-wide.ts";
-import {
-  type Config,
-  editConfig,
-  type InFolder,
-  keysOf,
-  listed,
-  realPath,
-  skillsIn,
-} from "../config-files.ts";
+import type { Config, InFolder } from "../config-files.ts";
+import { editConfig, keysOf, listed, realPath, skillsIn } from "../config-files.ts";
 import { TELEMETRY_VAR } from "../launching.ts";
 import { recordIn } from "../places.ts";
 import { execLine } from "../process.ts";

@@ -50,7 +50,7 @@ function loginIn(output: string, errors: string): AgentLogin {
 }
 
 export const models = (tool: string) =>
-  converse<object[]>(
+  converse(
     async (folder) => {
       // Taken as its settings and as its list of servers, it keeps the question from starting anything of the user's.
       const settings = join(folder, "probe.json");
@@ -62,33 +62,28 @@ export const models = (tool: string) =>
         `${tool} -p --input-format stream-json --output-format stream-json --verbose --no-session-persistence --strict-mcp-config --mcp-config ${file} --settings ${file} --setting-sources user`
       );
     },
-    (say, finish) => {
+    async (say, heard) => {
       say({ type: "control_request", request_id: "catalog", request: { subtype: "initialize" } });
-      return ({ type, response }) => {
+      for await (const { type, response } of heard) {
         const { request_id, response: answer } = recordOf(response) ?? {};
-        if (type === "control_response" && request_id === "catalog") finish(modelsIn(recordOf(answer)));
-      };
+        if (type === "control_response" && request_id === "catalog") return modelsIn(recordOf(answer) ?? {});
+      }
+      return null;
     },
   );
 
-function modelsIn(answer: Entry | null): object[] | null {
-  const fastModes = ["on", "off", "cooldown"];
-  const isFast =
-    (answer?.fast_mode_disabled_reason ?? null) === null &&
-    fastModes.includes(answer?.fast_mode_state as string);
+function modelsIn({ models, fast_mode_state: state, fast_mode_disabled_reason: reason }: Entry): object[] {
+  const hasFastMode = (reason ?? null) === null && ["on", "off", "cooldown"].includes(String(state));
   const speeds = [
     { id: "standard", name: "Standard" },
     { id: "fast", name: "Fast (increased usage)" },
   ];
-  return (
-    answer &&
-    recordsOf(answer.models)
-      .filter(({ hidden }) => hidden !== true)
-      .map((entry) => ({
-        id: entry.value,
-        name: entry.displayName,
-        efforts: entry.supportsEffort === true ? entry.supportedEffortLevels : [],
-        speeds: entry.supportsFastMode === true && isFast ? speeds : [],
-      }))
-  );
+  return recordsOf(models)
+    .filter(({ hidden }) => hidden !== true)
+    .map((entry) => ({
+      id: entry.value,
+      name: entry.displayName,
+      efforts: entry.supportsEffort === true ? entry.supportedEffortLevels : [],
+      speeds: hasFastMode && entry.supportsFastMode === true ? speeds : [],
+    }));
 }

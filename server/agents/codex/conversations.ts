@@ -1,18 +1,8 @@
 import { join } from "node:path";
-import { readJson, recordOf, recordsOf } from "../../domain/json.ts";
+import { readJson, recordOf, recordsOf, textOf, timeOf } from "../../domain/json.ts";
 import { recordIn, textIn } from "../places.ts";
 import type { Conversation, Entry, WorkTrace } from "../transcripts.ts";
-import {
-  endsOf,
-  filesBelow,
-  filesSince,
-  LAUNCHED,
-  lineAt,
-  promptIn,
-  startOf,
-  textOf,
-  timeOf,
-} from "../transcripts.ts";
+import { endsOf, filesSince, LAUNCHED, lineAt, promptIn, startOf } from "../transcripts.ts";
 import { configFile, dir } from "./settings.ts";
 
 /** One file for each conversation, in folders of years, months and days. */
@@ -29,9 +19,8 @@ export const isInTerminal = (transcript: Buffer) =>
   lineAt(transcript, 0).includes('"originator":"codex-tui"');
 
 export async function* transcriptsOf(conversation: string): AsyncGenerator<string> {
-  for await (const { path, name } of filesBelow(transcripts(), 3)) {
-    if (name.startsWith("rollout-") && name.endsWith(`${conversation}.jsonl`)) yield path;
-  }
+  const form = new RegExp(`^rollout-.*${conversation}\\.jsonl$`);
+  for await (const { path } of filesSince(0, transcripts(), 3, form)) yield path;
 }
 
 export async function* recent(since: number): AsyncGenerator<Conversation> {

@@ -3,6 +3,7 @@ import { recordOf, recordsOf } from "../../domain/json.ts";
 import type { AgentLogin } from "../../domain/types.ts";
 import { converse } from "../converse.ts";
 import { localDir, roamingDir } from "../places.ts";
+import type { Entry } from "../transcripts.ts";
 
 export const installed = () => [
   join(localDir(), "Programs", "OpenAI", "Codex", "bin", "codex.exe"),
@@ -24,42 +25,39 @@ export const login = {
 };
 
 export const models = (tool: string) =>
-  converse<object[]>(
+  converse(
     async () => `${tool} app-server`,
-    (say, finish) => {
-      const models: Record<string, unknown>[] = [];
+    async (say, heard) => {
+      const models: Entry[] = [];
       let pages = 0;
       const nextPage = (cursor?: string) =>
         say({ id: 2, method: "model/list", params: { limit: 50, includeHidden: false, cursor } });
 
-      say({
-        id: 1,
-        method: "initialize",
-        params: {
-          clientInfo: { name: "tavrenly", version: "0.1.0" },
-          capabilities: { experimentalApi: true },
-        },
-      });
-      return ({ id, method, error, result }) => {
+      const clientInfo = { name: "tavrenly", version: "0.1.0" };
+      say({ id: 1, method: "initialize", params: { clientInfo, capabilities: { experimentalApi: true } } });
+      for await (const { id, method, error, result } of heard) {
         // Questions and news of the tool's own have a method, and may have any number.
-        if (method) return;
+        if (method) continue;
         if (id === 1) {
-          if (error) return finish(null);
+          if (error) return null;
           say({ method: "initialized", params: {} });
           nextPage();
         } else if (id === 2) {
           const { data, nextCursor } = recordOf(result) ?? {};
-          if (!Array.isArray(data)) return finish(null);
+          if (!Array.isArray(data)) return null;
           models.push(...recordsOf(data));
           pages++;
-          if (typeof nextCursor === "string" && pages < 10 && models.length < 50) nextPage(nextCursor);
-          else finish(models.filter(({ hidden }) => hidden !== true).map(modelOf));
+          if (typeof nextCursor !== "string" || pages === 10 || models.length >= 50) {
+            return models.filter(({ hidden }) => hidden !== true).map(modelOf);
+          }
+          nextPage(nextCursor);
         }
-      };
+      }
+      return null;
     },
   );
 
-function modelOf(entry: Record<string, unknown>) {
+function modelOf(entry: Entry) {
   const efforts = recordsOf(entry.supportedReasoningEfforts).map((effort) => effort.reasoningEffort);
   return { id: entry.model, name: entry.displayName, efforts, speeds: entry.serviceTiers };
 }

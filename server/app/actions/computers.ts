@@ -1,12 +1,7 @@
 import { usesCloud } from "../../account/connection.ts";
 import { checkThisDevice } from "../../agents/tools.ts";
-import {
-  type AgentCommands,
-  commandProblem,
-  type DeviceConfig,
-  deviceConfig,
-  updateDevice,
-} from "../../device/config.ts";
+import type { AgentCommands, DeviceConfig } from "../../device/config.ts";
+import { commandProblem, deviceConfig, updateDevice } from "../../device/config.ts";
 import { errorText } from "../../device/failures.ts";
 import { AGENTS } from "../../domain/agents.ts";
 import { cleanDeviceName, isTerminal } from "../../domain/computers.ts";

@@ -1,6 +1,6 @@
 import Link from "next/link";
 import type { SessionItem, SessionWork } from "../../../server/app/data/sessions.ts";
-import { APP_LABEL, CLOUD_LABEL, PULL_COMMAND } from "../../../server/domain/agents.ts";
+import { APP_LABEL, CLOUD_LABEL, CLOUD_PULL } from "../../../server/domain/agents.ts";
 import { isLiveSession } from "../../../server/domain/sessions.ts";
 import type { Agent } from "../../../server/domain/types.ts";
 import { actions } from "../../actions.ts";
@@ -71,7 +71,7 @@ function Buttons({ item, work, action: { run, pending }, write }: ButtonsProps) 
   const failed = status === "failed";
   const inTerminal = surface === "terminal";
   const app = t(APP_LABEL[agent]);
-  const [intoApp, pull] = [INTO_APP[agent], PULL_COMMAND[agent]];
+  const [intoApp, pull] = [INTO_APP[agent], CLOUD_PULL[agent]];
 
   const session = refOf(item);
   const resume = () => run(() => resumeSessionOrAsk(session));
