@@ -68,7 +68,8 @@ async function ownSessions(asked: string | null): Promise<Omit<SessionsData, "ot
   const [briefs, pending] = await Promise.all([store.reportBriefs(ids), store.pendingImages(ids)]);
   const newest = newestReports(listed, briefs);
   const busy = new Set(live.map(({ taskId }) => taskId));
-  const willAsk = MODE === "desktop" ? forAgents((agent) => DRIVERS[agent].settings.trustCheck?.()) : null;
+  const isHere = MODE === "desktop" && live.length > 0;
+  const willAsk = isHere ? forAgents((agent) => DRIVERS[agent].settings.trustCheck?.()) : null;
 
   function itemOf(session: Session): SessionItem {
     const { taskId, usage: _, ...record } = session;

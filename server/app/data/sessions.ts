@@ -36,7 +36,7 @@ export type SessionItem = Omit<Session, "taskId" | "usage"> & {
   attention: Pick<SessionEvent, "kind" | "text"> | null;
   /** Since when its agent should have taken the task up; null once it has. */
   awaitedSince: string | null;
-  /** Claude Code will ask whether its folder is trusted. */
+  /** Its agent will ask whether its folder is trusted. */
   asksTrust: boolean;
   /** What the newest report says, and what was answered to that. */
   outcome: ReportBrief["outcome"] | null;

@@ -9,16 +9,17 @@ export async function POST(request: Request, { params }: { params: Promise<{ id:
   const sessionId = address && (await hookCaller(request));
   if (!sessionId) return nothing();
   const payload = (await bodyOf(request, 65_536)) ?? {};
-  const session = await store.getSession(sessionId);
-  const heard = session && DRIVERS[session.agent].following.hear("ended", payload, null);
-  const end = async () => {
-    if (await goesOnWithout(sessionId, heard?.conversation)) return;
-    // Whoever resumed the session meanwhile has given it another token.
-    if (await hookCaller(request)) await noteEnded(sessionId, address.hookedId);
-  };
   const log = (failure: unknown) => console.error("[ombrisk] session end", failure);
-  // It only goes on once it has this answer.
-  if (heard?.goesOn) followToNext(sessionId).catch(log);
-  else await end().catch(log);
+  const end = async () => {
+    const session = await store.getSession(sessionId);
+    const heard = session && DRIVERS[session.agent].following.hear("ended", payload, null);
+    // It only goes on once it has this answer.
+    if (heard?.goesOn) followToNext(sessionId).catch(log);
+    // Whoever resumed the session meanwhile has given it another token.
+    else if (!(await goesOnWithout(sessionId, heard?.conversation)) && (await hookCaller(request))) {
+      await noteEnded(sessionId, address.hookedId);
+    }
+  };
+  await end().catch(log);
   return nothing();
 }
