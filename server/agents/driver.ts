@@ -59,7 +59,7 @@ export type Driver = {
     launch(launch: Launch): LaunchMaterial;
     appLink: { start(folder: string, prompt: string): string; resume(conversation: string | null): string };
     cloud: Cloud;
-    /** Where it takes an id for a conversation ahead, for how many milliseconds it keeps one that rests. */
+    /** Set where it is given the id of a conversation before it begins that: how many milliseconds it keeps one at rest. */
     keepsFor?: number;
   };
   following: {

@@ -107,8 +107,6 @@ export type ImportPlan = ReturnType<typeof importPlan>;
 
 /** It is known of some work only that there was any: its time is 0. */
 function lastAgent({ used }: FolderCandidate): Agent | null {
-  const [last = null] = AGENTS.filter((agent) => used[agent] !== undefined).sort(
-    (one, other) => used[other]! - used[one]!,
-  );
-  return last;
+  const users = AGENTS.filter((agent) => used[agent] !== undefined);
+  return users.sort((one, other) => used[other]! - used[one]!)[0] ?? null;
 }
