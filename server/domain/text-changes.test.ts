@@ -18,6 +18,8 @@ test("what changed elsewhere joins the text being written, except in the same wo
     ["Old\nMine\nMore", "Old", "Old\nMine", "Old\nMine\nMore", "Old\nMine"],
     ["Mine, and more", "", "Mine", "Mine, and more", "Mine"],
     ["First\nMine", "", "Mine", "First\nMine", "Mine"],
+    ["Mine\nOld", "Old", "First\nMine\nThen\nOld", "First\nMine\nThen\nOld", "Mine\nOld"],
+    ["\nMine\nMore\n\nOld", "Old", "1\n2\nOld 3", "\nMine\nMore\n\n1\n2\nOld 3", "\nMine\nOld"],
     ["From 2013 and loud", "", "From 2003\nFound: 3", "From 2013 and loud\nFound: 3", "From 2003"],
     ["Old\n", "Old", "Old\n", "Old\n"],
     ["Mine", "Old", "Mine, found: 3", "Mine, found: 3"],

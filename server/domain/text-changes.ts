@@ -51,11 +51,9 @@ const textOf = (words: string[]) =>
  * have replaced stay as typed. What was `sent` of it last may be stored by now, though no answer came back.
  */
 export function withChanges(typed: string, from: string, stored: string, sent = typed): string {
-  let before = linesOf(from);
-  let theirs = wordChanges(before, linesOf(stored));
-  const sinceSent = wordChanges(linesOf(sent), linesOf(stored));
-  if (isLess(sinceSent, theirs)) [before, theirs] = [linesOf(sent), sinceSent];
+  const before = linesOf(hasArrived(sent, from, stored) ? sent : from);
   const own = wordChanges(before, linesOf(typed));
+  const theirs = wordChanges(before, linesOf(stored));
   const old = wordsOf(before);
   const words: string[][] = [];
   let at = 0;
@@ -76,12 +74,17 @@ export const withLineChanges = (typed: string, from: string, stored: string, sen
 
 const endsLine = ({ insert }: Change) => Number(insert.at(-1) === "\n");
 
-/** Whether they take nothing away, and add fewer words than the others, in no more places. */
-function isLess(changes: Change[], others: Change[]): boolean {
-  const added = (all: Change[]) => all.reduce((count, { insert }) => count + insert.length, 0);
-  const isAllThere = changes.every(({ from, to }) => from === to);
-  return isAllThere && changes.length <= others.length && added(changes) < added(others);
+/** Whether all that the sent text has added is stored by now, and less has changed since it than since its beginning. */
+function hasArrived(sent: string, from: string, stored: string): boolean {
+  const [first, last, now] = [linesOf(from), linesOf(sent), linesOf(stored)];
+  const there = new Set(wordsOf(now));
+  const isThere = wordChanges(first, last).every(({ insert }) => insert.every((word) => there.has(word)));
+  return isThere && sizeOf(wordChanges(last, now)) < sizeOf(wordChanges(first, now));
 }
+
+/** How many words went and came. */
+const sizeOf = (changes: Change[]) =>
+  changes.reduce((size, { from, to, insert }) => size + to - from + insert.length, 0);
 
 /** What is left of another's changes beside those that the user made. */
 function besides(own: Change[], theirs: Change[], words: string[]): Change[] {
