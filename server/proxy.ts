@@ -15,6 +15,9 @@ export async function proxy(request: NextRequest) {
   const response = NextResponse.next({ request: { headers: verdict.pass.request } });
   for (const [name, value] of verdict.pass.response) response.headers.set(name, value);
   for (const cookie of verdict.pass.cookies) response.cookies.set(cookie);
+  // By it a page that goes knows that its tab gets another one.
+  const isPage = request.headers.get("accept")?.includes("text/html");
+  if (isPage) response.cookies.set("tn_page", String(Date.now()), { sameSite: "strict" });
   return response;
 }
 

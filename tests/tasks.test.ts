@@ -228,6 +228,26 @@ test("an open task stays while it leaves its page, and leaves its unsaved words 
   expect(await page.getByRole("status").count()).toBe(0);
 });
 
+test("the message that a task is gone brings along what was written for it, and nothing keeps that any more", async () => {
+  const { id, link } = await add({ title: "Call the plumber" });
+  const page = await app.open(link);
+  const calls = /\/api\/(actions|state)/;
+  await page.route(calls, (route) => route.abort());
+  await page.getByLabel("Description").click();
+  await page.keyboard.type("Ask for a price");
+  await page.getByLabel("Add sub-task").click();
+  await page.keyboard.type("Today");
+  await page.getByRole("button", { name: "Close details" }).click();
+  await app.actions.deleteTaskAction(id);
+  await page.unroute(calls);
+  await poll(page);
+  const words = page.getByLabel("What you were writing");
+  const shown = () =>
+    words.evaluateAll((fields) => fields.map((field) => (field as HTMLTextAreaElement).value).sort());
+  await expect.poll(shown).toEqual(["Ask for a price", "Today"]);
+  expect(await asksToClose(page)).toBe(false);
+});
+
 test("words for a task don't go to the one that has its number after a start over", async () => {
   const other = await startApp({ seed: "sample" });
   const page = await other.open("/today?task=WRK-27");
@@ -388,6 +408,7 @@ test("what was being written when the planner was updated is saved once, and joi
   const stay = (question: Dialog) => question.dismiss();
   page.on("dialog", stay);
   const loaded = page.waitForEvent("load");
+  // The panel doesn't come back.
   await page.getByLabel("Add sub-task").click();
   await page.keyboard.type("Annex");
   await loaded;
@@ -400,21 +421,20 @@ test("what was being written when the planner was updated is saved once, and joi
   await expect.poll(() => asksToClose(page)).toBe(false);
 });
 
-test("a Done when item that was changed offline and elsewhere is there in both words", async () => {
+test("a Done when item that was changed offline and elsewhere is there in both words, though its field is gone", async () => {
   const { id, link } = await add({ title: "Renew the card", doneWhen: ["It is here"] });
   const page = await app.open(link);
   await page.evaluate(() => {
     const { fetch } = window;
     window.fetch = (address, options) =>
-      String(address).startsWith("/api/actions/") ? Promise.reject(new TypeError()) : fetch(address, options);
+      String(address).startsWith("/api/") ? Promise.reject(new TypeError()) : fetch(address, options);
   });
   await page.getByLabel("Done when item", { exact: true }).click();
   await press(page, "End");
   await page.keyboard.type(" and works");
-  await page.goto("/upcoming");
   await app.actions.updateTaskAction(id, { doneWhen: ["It has come"] });
-  await page.goto(link);
-  await expect.poll(async () => (await stored(id)).doneWhen).toEqual(["It has come", "It is here and works"]);
+  await page.goto("/upcoming");
+  await expect.poll(async () => (await stored(id)).doneWhen).toEqual(["It is here and works", "It has come"]);
 });
 
 test("a date that was being typed when the planner was updated counts", async () => {
@@ -503,12 +523,29 @@ test("a new sub-task or Done when item is added on Enter or as its field goes, u
   await page.goForward();
   await expect.poll(async () => (await stored(id)).subtasks).toHaveLength(2);
 
+  // Whoever is in the middle of one when the page loads again goes on with it.
   await page.goto(link);
   await type("Add sub-task", "Maps");
-  await page.goto(link);
+  await beforeLoaded(page, link, async () => {
+    await page.getByLabel("Title").waitFor();
+    await page.keyboard.type(" of");
+  });
+  await expect.poll(() => page.getByLabel("Add sub-task").inputValue()).toBe("Maps of");
+  await page.unroute("**/*.js");
+  await page.reload();
+  await expect.poll(() => page.getByLabel("Add sub-task").inputValue()).toBe("Maps of");
+  await expect
+    .poll(() => page.evaluate(() => document.activeElement?.getAttribute("aria-label")))
+    .toBe("Add sub-task");
+  await page.keyboard.type(" Spain");
+  await press(page, "Enter");
   await expect.poll(async () => (await stored(id)).subtasks).toHaveLength(3);
-  await poll(page);
-  await expect.poll(() => page.getByLabel("Add sub-task").inputValue()).toBe("");
+  await type("Add sub-task", "Coats");
+  await page.reload();
+  await expect.poll(() => page.getByLabel("Add sub-task").inputValue()).toBe("Coats");
+  await page.getByRole("button", { name: "Close details" }).click();
+  await expect.poll(async () => (await stored(id)).subtasks).toHaveLength(4);
+  await page.goto(link);
 
   // The page doesn't hear that it was added before it loads again.
   await withoutAnswer(page, "addSubtaskAction");
@@ -522,7 +559,7 @@ test("a new sub-task or Done when item is added on Enter or as its field goes, u
   expect(await asksToClose(page)).toBe(false);
   await expect
     .poll(async () => (await stored(id)).subtasks.map(({ title }) => title))
-    .toEqual(["Wool socks", "Shirts", "Maps", "Keys", "Shoes"]);
+    .toEqual(["Wool socks", "Shirts", "Maps of Spain", "Coats", "Keys", "Shoes"]);
 });
 
 test("what is typed and pressed while a page still loads counts, once", async () => {

@@ -17,10 +17,11 @@ export const actions = new Proxy({} as Caller, {
     (_, name: keyof Actions) =>
     (...given: unknown[]) => {
       // By the time that it is its turn, the page may show another one.
-      const [of, by] = [plan, sent];
-      const made = { name, given, of, build: BUILD };
+      const [of, { by, isLeft }] = [plan, sent];
+      const made = { name, given, of, build: isLeft ? undefined : BUILD };
       if (by) by.call = made;
       else if (isGone) noteLastCall(made);
+      if (isLeft) return Promise.resolve({ ok: true });
       const send = () => call(name, given, of, by?.receipt);
       const turn = TURNS[name];
       if (turn === "at once") return send();
@@ -57,7 +58,13 @@ const TURNS: Partial<Record<keyof Actions, "at once" | "after all" | "order of p
 const recordOf = (name: string, id: unknown) =>
   typeof id === "number" || typeof id === "string" ? String(id) : name;
 
-export type Call = { name: keyof Actions; given: unknown[]; of: string; build: string };
+export type Call = {
+  name: keyof Actions;
+  given: unknown[];
+  of: string;
+  /** Of the page that made it: none as long as it is only noted. */
+  build?: string;
+};
 
 const LAST_CALLS = "tavrenly:last-calls";
 
@@ -90,11 +97,12 @@ export function refusedLastCalls(): (() => Promise<unknown>)[] {
   const { at, calls = [] } = JSON.parse(sessionStorage.getItem(LAST_CALLS) ?? "{}");
   sessionStorage.removeItem(LAST_CALLS);
   if (Date.now() - at > SOON) return [];
-  return (calls as Call[]).filter(wasRefused).map((call) => () => callAgain(call));
+  const refused = (calls as Call[]).filter((call) => isOfPlan(call) && call.build !== BUILD);
+  return refused.map((call) => () => callAgain(call));
 }
 
-/** Whether the page before made the call, and the planner has been updated since. */
-export const wasRefused = ({ of, build }: Call) => of === plan && build !== BUILD;
+/** Whether the call is about records that this page shows, too. */
+export const isOfPlan = ({ of }: Call) => of === plan;
 
 export const callAgain = ({ name, given }: Call) =>
   (actions[name] as (...given: unknown[]) => Promise<ActionResult>)(...given);
@@ -158,15 +166,18 @@ type Sent = {
   call?: Call;
 };
 
-let sent: Sent | undefined;
+let sent: { by?: Sent; isLeft?: boolean } = {};
 
-/** Notes the call made in `send`, for the next page to make it again. One whose cookie the browser has isn't done again. */
-export function withReceipt<Answer>(by: Sent, send: () => Answer): Answer {
-  sent = by;
+/**
+ * Notes the call made in `send`, for the next page to make it again: one whose cookie the browser has isn't done again.
+ * What `isLeft` to that page is only noted.
+ */
+export function withReceipt<Answer>(by: Sent, send: () => Answer, isLeft = false): Answer {
+  sent = { by, isLeft };
   try {
     return send();
   } finally {
-    sent = undefined;
+    sent = {};
   }
 }
 

@@ -13,6 +13,9 @@ export const STATUS_LABEL: Record<TaskStatus, string> = {
   canceled: "Canceled",
 };
 
+/** What is said of a change to a task that is deleted by now. */
+export const TASK_GONE = "Task not found";
+
 export const PRIORITY_LABEL: Record<Priority, string> = {
   0: "No priority",
   1: "Urgent",

@@ -1,5 +1,6 @@
 import { dateOnly, todayStr } from "../domain/dates.ts";
 import { dueAfterRepeat, nextRepeatDate } from "../domain/repeat.ts";
+import { TASK_GONE } from "../domain/tasks.ts";
 import type { Task } from "../domain/types.ts";
 import type { TaskInput, TaskPatch, Write } from "../store/contract.ts";
 import { store, together } from "../store/facade.ts";
@@ -38,7 +39,7 @@ export function saveTasks(
     const writes: Write[] = [];
     const tasks = await store.listTasks({ ids: [...changes.keys()] });
     // Somebody else deleted one, or put another plan in the place of this one.
-    if (tasks.length < changes.size) throw new Error("Task not found");
+    if (tasks.length < changes.size) throw new Error(TASK_GONE);
     for (const task of tasks) {
       const change = changes.get(task.id)!;
       const wanted = typeof change === "function" ? change(task) : change;

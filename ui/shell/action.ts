@@ -1,18 +1,17 @@
 import { createContext, useCallback, useContext, useMemo, useState, useTransition } from "react";
 import type { ActionResult } from "../../server/domain/types.ts";
 import { hadNoAnswer, refreshesAsked } from "../actions.ts";
+import type { Toast } from "./events.ts";
 import { hasOnlyErrors, useRefresh } from "./refresh.ts";
 import { ERROR_SHOWN, toast } from "./ui.tsx";
 
-type Toast = { text: string; kind: "info" | "error" };
-
 /** What an operation may answer. Only `ok: false` is a failure; its other fields are the caller's business. */
-type Answer = { ok?: boolean; error?: string; message?: string } | null | undefined;
+type Answer = { ok?: boolean; error?: string; message?: string; words?: string } | null | undefined;
 
 const FAILED = "Something went wrong";
 
 export function toastOf(answer: Answer, okMessage?: string): Toast | null {
-  if (answer?.ok === false) return { text: answer.error || FAILED, kind: "error" };
+  if (answer?.ok === false) return { text: answer.error || FAILED, kind: "error", words: answer.words };
   const text = answer?.message || okMessage;
   return text ? { text, kind: "info" } : null;
 }
@@ -77,7 +76,7 @@ export function useAction() {
       call(operation, changes)
         .then((answer) => toastOf(answer as Answer, okMessage), toastOfFailure)
         .then(async (outcome) => {
-          if (outcome) toast(outcome.text, outcome.kind);
+          if (outcome) toast(outcome.text, outcome.kind, outcome.words);
           // What failed since the account's service is silent leaves the page, on which the reason stands.
           const isStale = refreshesAsked() > asked && !(outcome?.kind === "error" && (await hasOnlyErrors()));
           if (alsoRead && isStale) await alsoRead();

@@ -37,7 +37,8 @@ export function EarlyPresses(): null {
 }
 
 function writeAgain(text: string, field: Field): void {
-  field.value = text;
+  // One that adds to a list may have by now what the last page left there.
+  field.value = "adds" in field.dataset ? field.defaultValue + text : text;
   // React tells of a text only when it isn't the one that it saw last.
   field._valueTracker?.setValue(`${text} `);
   field.dispatchEvent(new Event("input", { bubbles: true }));

@@ -46,12 +46,19 @@ export type RunSheetRequest = { taskId: number } & (
     }
 );
 
+export type Toast = {
+  text: string;
+  kind: "info" | "error";
+  /** What the user has written and nothing keeps any more. */
+  words?: string;
+};
+
 /** The window events by which components that don't hold each other speak, and what each carries. */
 type ShellEvents = {
   /** Opens quick add. Without defaults it takes those of the page. */
   "ombrisk:new": AddDefaults | undefined;
   "ombrisk:activity": EventOccurrence;
-  "ombrisk:toast": { text: string; kind: "info" | "error" };
+  "ombrisk:toast": Toast;
   "ombrisk:menu": undefined;
   "ombrisk:palette": undefined;
   /** An area's id. */

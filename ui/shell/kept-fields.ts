@@ -1,17 +1,18 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
+import { TASK_GONE } from "../../server/domain/tasks.ts";
 import { withChanges, withLineChanges } from "../../server/domain/text-changes.ts";
 import type { ActionResult } from "../../server/domain/types.ts";
-import { callAgain, hadNoAnswer, wasRefused, withReceipt } from "../actions.ts";
+import { callAgain, hadNoAnswer, isOfPlan, withReceipt } from "../actions.ts";
 import { orElse, type useAction, useOptimisticValue } from "./action.ts";
 import { useVanish } from "./events.ts";
 import {
   forget,
   giveBack,
-  hasArrived,
+  hasField,
   keep,
   keepText,
   keptText,
-  namesOf,
+  leftTexts,
   newReceipt,
   saveOnceAnswered,
   type Typed,
@@ -19,6 +20,7 @@ import {
   useTabAsks,
   useTyped,
 } from "./kept-text.ts";
+import { hasNextPage } from "./next-page.ts";
 
 /* The fields whose text is kept until the server has it: each kind sends it at another moment. */
 
@@ -35,12 +37,16 @@ async function untilTaken(
   answer: Promise<ActionResult>,
   failed: () => void,
   again: (() => void) | null,
-): Promise<ActionResult> {
+): Promise<ActionResult & { words?: string }> {
   if (again) answer.catch((failure) => hadNoAnswer(failure) && saveOnceAnswered(name, again));
   const result = await orElse(answer, failed);
   if (result.ok && typedInto(name) === sent) keep(name, null);
   forget(sent.receipt);
-  return result;
+  if (result.error !== TASK_GONE || hasField(name)) return result;
+  // Nobody could open its field again.
+  const words = typedInto(name)?.text;
+  keep(name, null);
+  return { ...result, words };
 }
 
 /** Sends a text, and once more when there is no answer, unless its user writes on. */
@@ -60,12 +66,14 @@ function deliver(
   });
 }
 
-/** What the server refused since the planner was updated is sent again: its field may not be there any more. */
-export function sendRefusedTexts(run: Run): void {
-  for (const name of namesOf("")) {
-    const sent = typedInto(name) as Sent;
-    const { call } = sent;
-    if (call && wasRefused(call) && !hasArrived(sent)) deliver(name, sent, run, () => callAgain(call));
+/** Sends what the page before couldn't, once it is known what has arrived: its field may not be there any more. */
+export function sendLeftTexts(run: Run): void {
+  for (const [name, typed] of leftTexts()) {
+    const { call } = typed;
+    if (!call || !isOfPlan(call)) continue;
+    saveOnceAnswered(name, () => {
+      if (typedInto(name) === typed) deliver(name, typed as Sent, run, () => callAgain(call));
+    });
   }
 }
 
@@ -106,7 +114,7 @@ export function useDraft(
       show(text);
       const failed = () => {
         if (!isSetting) giveBack(name, { ...sent, from: stored, sent: text, replaces: undefined });
-        else if (typedInto(name) === sent) keep(name, { text, hasFailed: true });
+        else if (typedInto(name) === sent) keep(name, { text });
       };
       return untilTaken(name, sent, saving, failed, isSetting ? null : leave);
     });
@@ -121,7 +129,9 @@ export function useDraft(
   useLayoutEffect(() => {
     const typed = typedInto(name);
     if (typed?.from === undefined || typed.from === stored) return;
-    keep(name, { text: join(typed.text, typed.from, stored, typed.sent), from: stored });
+    // What is being saved can show ahead of its answer.
+    if (typed.text === stored) keep(name, { ...typed, sent: stored });
+    else keep(name, { text: join(typed.text, typed.from, stored, typed.sent), from: stored });
   }, [name, stored, join]);
 
   useLayoutEffect(() => {
@@ -139,7 +149,7 @@ export function useDraft(
   useEffect(() => appear(), []);
   // A task can vanish from its page, and the page from its window, while somebody writes.
   useVanish(() => {
-    if (!typedInto(name)?.hasFailed) leave();
+    if (typedInto(name)?.from !== undefined) leave();
   });
 
   return {
@@ -154,7 +164,7 @@ export function useDraft(
 
 /**
  * The text of a field that adds to a list: it is empty at once, and full again when adding fails. To a task it is then
- * added by itself once the server answers, to settings it isn't.
+ * added by itself once the server answers, and what is half written as its field goes; to settings it isn't.
  */
 export function useAddition(
   name: string,
@@ -165,41 +175,35 @@ export function useAddition(
   const isSetting = kind === "setting";
   const text = useTyped(name) ?? "";
   useTabAsks(() => isSetting && text.trim() !== "");
-  function send(withPage: boolean) {
+
+  function send(isPageGone = false) {
     // The field may go with words that somebody has just taken.
-    const typed = typedInto(name);
+    const { text = "", receipt = newReceipt(), call } = typedInto(name) ?? {};
     // What was sent and got no answer may still arrive.
-    if (!typed?.text.trim() || (withPage && typed.receipt)) return;
-    const { text, receipt = newReceipt() } = typed;
+    if (!text.trim() || (isPageGone && call)) return;
     const sent = { text, receipt };
-    deliver(name, sent, run, () => add(text), isSetting);
-    keep(name, withPage ? sent : null);
+    // Whose tab goes on is in the middle of it.
+    if (isPageGone && hasNextPage()) run(() => withReceipt(sent, () => add(text), true));
+    else deliver(name, sent, run, () => add(text), isSetting);
+    keep(name, isPageGone ? sent : null);
   }
+
+  // The last page went in the middle of it.
+  useLayoutEffect(() => {
+    const { text = "", receipt, call } = typedInto(name) ?? {};
+    if (call && !call.build) keep(name, { text, receipt });
+  }, [name]);
+  useVanish((isPageGone) => {
+    if (!isSetting && typedInto(name)?.receipt) send(isPageGone);
+  });
   return {
     text,
-    write: (text: string) => keepText(name, text),
-    add: () => send(false),
-    /** As the page goes: the next one has the text until it has arrived. */
-    addWithPage: () => send(true),
+    // What has a receipt is sent by itself.
+    write: (text: string) => keep(name, text ? { text, ...(!isSetting && { receipt: newReceipt() }) } : null),
+    /** Leaves it in the field until its user goes on. */
+    wait: () => keepText(name, text),
+    add: () => send(),
   };
-}
-
-/** Adds what was typed on an earlier page for an item of a list that has changed elsewhere since: it has no field. */
-export function addWithoutField(
-  fields: string,
-  shown: readonly string[],
-  run: Run,
-  add: (text: string) => Promise<ActionResult>,
-): void {
-  for (const name of namesOf(fields)) {
-    const typed = typedInto(name)!;
-    if (shown.includes(name) || hasArrived(typed)) continue;
-    run(async () => {
-      const answer = await add(typed.text);
-      if (answer.ok) keep(name, null);
-      return answer;
-    });
-  }
 }
 
 /**

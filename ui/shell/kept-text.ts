@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useSyncExternalStore } from "react";
+import { useEffect, useEffectEvent, useLayoutEffect, useSyncExternalStore } from "react";
 import type { ActionResult } from "../../server/domain/types.ts";
 import { type Call, withReceipt } from "../actions.ts";
 import { desktop } from "./bridge.ts";
@@ -8,18 +8,16 @@ import { navigation } from "./history.ts";
 
 export type Typed = {
   text: string;
-  /** The stored text that it began with. */
+  /** The stored text that it began with. A setting that couldn't be saved has none: it stays in its field. */
   from?: string;
   /** What was sent of it last, and may have arrived though no answer came back. */
   sent?: string;
   /** On its way to the server, in place of this stored text. */
   replaces?: string;
-  /** The cookie that the browser has once the server took it. */
+  /** The cookie that the browser has once the server took it. What is added to a list has one as soon as it is typed. */
   receipt?: string;
   /** How it was sent. */
   call?: Call;
-  /** A setting that couldn't be saved. */
-  hasFailed?: true;
 };
 
 const KEY = "tavrenly:typed-texts";
@@ -87,6 +85,9 @@ export function forget(receipt: string) {
   document.cookie = `${receipt}=; path=/; max-age=0`;
 }
 
+/** What the last page couldn't send, and no field has taken up again. */
+export const leftTexts = () => [...unsaved].filter(([, typed]) => typed.call && untaken.has(typed));
+
 /** Other texts wait for their user to send them. */
 const isToSave = (typed: Typed) =>
   (typed.from ?? typed.replaces ?? typed.receipt) !== undefined && !hasArrived(typed);
@@ -127,12 +128,24 @@ function watch(watcher: () => void) {
   };
 }
 
-export const useTyped = (name: string) =>
-  useSyncExternalStore(
+/** The names of the fields that are there. */
+const fields = new Set<string>();
+
+export const hasField = (name: string) => fields.has(name);
+
+export function useTyped(name: string): string | undefined {
+  useLayoutEffect(() => {
+    fields.add(name);
+    return () => {
+      fields.delete(name);
+    };
+  }, [name]);
+  return useSyncExternalStore(
     watch,
     () => unsaved.get(name)?.text,
     () => undefined,
   );
+}
 
 /** Tries again what couldn't be saved, by the name of its field: its panel may be closed by now. */
 const failed = new Map<string, () => void>();
@@ -210,7 +223,7 @@ export function saveFailedTexts(): void {
   for (const save of tries) save();
 }
 
-export const namesOf = (fields: string) => [...unsaved.keys()].filter((name) => name.startsWith(fields));
+const namesOf = (fields: string) => [...unsaved.keys()].filter((name) => name.startsWith(fields));
 
 export const hasTexts = (fields: string) => namesOf(fields).some((name) => unsaved.get(name)!.text.trim());
 

@@ -3,14 +3,14 @@
 import { useEffect } from "react";
 import { refusedLastCalls } from "../actions.ts";
 import { useAction } from "./action.ts";
-import { sendRefusedTexts } from "./kept-fields.ts";
+import { sendLeftTexts } from "./kept-fields.ts";
 
 /** Saves what the page before couldn't, since the planner had been updated. */
 export function LastCalls(): null {
   const { run } = useAction();
   useEffect(() => {
     for (const send of refusedLastCalls()) run(send);
-    sendRefusedTexts(run);
+    sendLeftTexts(run);
   }, [run]);
   return null;
 }

@@ -28,3 +28,15 @@ export function takeFromLastPage<Left>(key: string, kept = storage): Left | null
   kept().removeItem(ownersKey(key));
   return left && JSON.parse(left);
 }
+
+/** By which the browser knows the page that it got last. */
+const newest = () => /tn_page=\d+/.exec(document.cookie)?.[0];
+
+let before: { newest?: string } | undefined;
+
+globalThis.window?.addEventListener("beforeunload", () => {
+  before = { newest: newest() };
+});
+
+/** As a page goes: whether its tab has got another one. One that closes gets none. */
+export const hasNextPage = () => before !== undefined && before.newest !== newest();

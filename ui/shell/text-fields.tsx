@@ -1,6 +1,5 @@
 import { type KeyboardEvent, useLayoutEffect, useRef, useState } from "react";
 import { editsBetween } from "../../server/domain/text-changes.ts";
-import { useVanish } from "./events.ts";
 import { Icon } from "./icons.tsx";
 import { once } from "./presses.ts";
 import { cx, IconButton } from "./ui.tsx";
@@ -65,29 +64,20 @@ export function AddField({
   text,
   write,
   add,
-  addWithPage,
+  wait,
   className,
-}: TextProps & { placeholder: string; add: () => void; addWithPage: () => void }) {
-  const isTyped = useRef(false);
-  // Going back takes the field away, and so does closing the tab.
-  useVanish((isPageGone) => {
-    if (!isTyped.current) return;
-    if (isPageGone) addWithPage();
-    else add();
-  });
+}: TextProps & { placeholder: string; add: () => void; wait: () => void }) {
   return (
     <input
       aria-label={label}
       placeholder={placeholder}
       autoComplete="off"
       className={className}
+      data-adds
       value={text}
-      onChange={(event) => {
-        isTyped.current = true;
-        write(event.target.value);
-      }}
+      onChange={(event) => write(event.target.value)}
       onKeyDown={(event) => {
-        if (event.key === "Escape") isTyped.current = false;
+        if (event.key === "Escape") wait();
         if (!isEnter(event)) return;
         event.preventDefault();
         add();

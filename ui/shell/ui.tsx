@@ -13,7 +13,7 @@ import {
   useState,
 } from "react";
 import { createPortal } from "react-dom";
-import { send, useShellEvent } from "./events.ts";
+import { send, type Toast, useShellEvent } from "./events.ts";
 import { useTranslation } from "./language.tsx";
 import {
   type Cause,
@@ -261,33 +261,50 @@ export function Menu<Value extends string>({
 }
 
 /** Tells the user how something went. Lost when the page has no `Toaster`. */
-export function toast(text: string, kind: "info" | "error" = "info"): void {
-  send("ombrisk:toast", { text, kind });
+export function toast(text: string, kind: Toast["kind"] = "info", words?: string): void {
+  send("ombrisk:toast", { text, kind, words });
 }
 
 /** For how long a failure shows, in milliseconds. */
 export const ERROR_SHOWN = 6000;
 
-/** Shows the toasts of its page: one in each layout. */
+/** Shows the toasts of its page: one in each layout. One with words of the user's stays until they close it. */
 export function Toaster() {
   const t = useTranslation();
   const count = useRef(0);
-  const [toasts, setToasts] = useState<{ id: number; text: string; error: boolean }[]>([]);
-  useShellEvent("ombrisk:toast", ({ text, kind }) => {
+  const [toasts, setToasts] = useState<(Toast & { id: number })[]>([]);
+  const close = (id: number) => setToasts((all) => all.filter((toast) => toast.id !== id));
+  useShellEvent("ombrisk:toast", (toast) => {
     const id = ++count.current;
-    const error = kind === "error";
-    setToasts((all) => [...all, { id, text, error }]);
-    setTimeout(() => setToasts((all) => all.filter((toast) => toast.id !== id)), error ? ERROR_SHOWN : 3500);
+    setToasts((all) => [...all, { ...toast, id }]);
+    if (!toast.words) setTimeout(() => close(id), toast.kind === "error" ? ERROR_SHOWN : 3500);
   });
   return (
     <div
       className="pointer-events-none fixed right-4 bottom-4 grid justify-items-end gap-2 max-md:left-4"
       style={{ zIndex: LAYER.toast }}
     >
-      {toasts.map(({ id, text, error }) => (
-        <div key={id} role="status" className={cx("toast", error && "error")}>
-          <Dot color={error ? "var(--danger)" : "var(--accent)"} size={6} />
+      {toasts.map(({ id, text, kind, words }) => (
+        <div
+          key={id}
+          role="status"
+          className={cx("toast", kind === "error" && "error", words && "flex-wrap")}
+        >
+          <Dot color={kind === "error" ? "var(--danger)" : "var(--accent)"} size={6} />
           {t.generated(text)}
+          {words && (
+            <>
+              <textarea
+                readOnly
+                aria-label={t("What you were writing")}
+                className="field field-sizing-content max-h-[30dvh] resize-none text-fg2"
+                value={words}
+              />
+              <Button size="sm" onClick={() => close(id)}>
+                {t("Close")}
+              </Button>
+            </>
+          )}
         </div>
       ))}
     </div>

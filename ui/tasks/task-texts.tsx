@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useRef, useState } from "react";
+import { useLayoutEffect, useRef, useState } from "react";
 import { VERDICT_LABEL } from "../../server/domain/sessions.ts";
 import { cleanDoneWhen } from "../../server/domain/tasks.ts";
 import { withListChanges } from "../../server/domain/text-changes.ts";
@@ -6,7 +6,7 @@ import type { ActionResult, Criterion } from "../../server/domain/types.ts";
 import { actions } from "../actions.ts";
 import { orElse, useOptimisticValue } from "../shell/action.ts";
 import { VerdictIcon } from "../shell/icons.tsx";
-import { addWithoutField, useAddition, useDraft } from "../shell/kept-fields.ts";
+import { useAddition, useDraft } from "../shell/kept-fields.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { InlineMarkdown } from "../shell/markdown.tsx";
 import { AddField, GrowingText, Remove } from "../shell/text-fields.tsx";
@@ -94,14 +94,9 @@ export function DoneWhen({ task, report, action: { run } }: PartProps) {
       latest.current = withListChanges(from, doneWhen, latest.current);
     });
   };
-  const fieldOf = (item: string) => `${textsOf(task)} done when ${item}`;
   const addition = useAddition(`${textsOf(task)} done when`, run, (typed) =>
     save((before) => [...before, typed.trim()]),
   );
-  const addLeft = useEffectEvent(() =>
-    addWithoutField(fieldOf(""), items.map(fieldOf), run, (text) => save((before) => [...before, text])),
-  );
-  useEffect(() => addLeft(), []);
   const met = items.filter((item) => answerTo(item, criteria)?.verdict === "met").length;
   return (
     <>
@@ -115,7 +110,7 @@ export function DoneWhen({ task, report, action: { run } }: PartProps) {
         {followed.map(({ id, text }) => (
           <DoneWhenItem
             key={id}
-            field={fieldOf(text)}
+            field={`${textsOf(task)} done when ${text}`}
             item={text}
             answer={criteria && (answerTo(text, criteria) ?? "none")}
             run={run}

@@ -2,6 +2,7 @@ import { folderProblem } from "../../device/folders.ts";
 import { fmtDay } from "../../domain/date-words.ts";
 import { addDaysStr, dateOnly, dayDiff, isDay, isTime } from "../../domain/dates.ts";
 import { type Move, movedBy, newPlaces } from "../../domain/order.ts";
+import { TASK_GONE } from "../../domain/tasks.ts";
 import { withChanges, withLineChanges, withListChanges } from "../../domain/text-changes.ts";
 import type { ActionResult, Task } from "../../domain/types.ts";
 import { edgeWouldLoop } from "../../plan/loops.ts";
@@ -93,7 +94,7 @@ export async function updateTaskAction(
   let patch = given;
   const projects = given.areaId === undefined ? [] : await store.listProjects();
   const change = (now: Task): TaskPatch => {
-    if (began?.createdAt && began.createdAt !== now.createdAt) throw new Error("Task not found");
+    if (began?.createdAt && began.createdAt !== now.createdAt) throw new Error(TASK_GONE);
     before = now;
     // The page may not show yet which project it is in by now.
     const leaves = projects.some(({ id, areaId }) => id === now.projectId && areaId !== given.areaId);
@@ -127,7 +128,13 @@ export async function deleteTaskAction(taskId: number): Promise<ActionResult> {
 }
 
 export async function addSubtaskAction(taskId: number, title: string): Promise<ActionResult> {
-  if (title.trim()) await store.addSubtask(taskId, title);
+  if (!title.trim()) return refreshAndAnswer();
+  try {
+    await store.addSubtask(taskId, title);
+  } catch (failure) {
+    if (await store.getTask(taskId)) throw failure;
+    return refuse(TASK_GONE);
+  }
   return refreshAndAnswer();
 }
 
@@ -144,7 +151,7 @@ export async function deleteSubtaskAction(subtaskId: number): Promise<ActionResu
 /** The second task waits for the first. */
 export async function linkTasksAction(firstId: number, waitingId: number): Promise<ActionResult> {
   const [first, waiting] = await Promise.all([store.getTask(firstId), store.getTask(waitingId)]);
-  if (!first || !waiting) return refuse("Task not found");
+  if (!first || !waiting) return refuse(TASK_GONE);
   if (first.id === waiting.id) return refuse("A task can't wait for itself");
   if (first.projectId !== waiting.projectId) {
     return refuse(
