@@ -562,6 +562,15 @@ test("a new sub-task or Done when item is added on Enter or as its field goes, u
     .toEqual(["Wool socks", "Shirts", "Maps of Spain", "Coats", "Keys", "Shoes"]);
 });
 
+test("what a page asks for again before the first answer is done once", async () => {
+  const { id } = await add({ title: "Pack" });
+  const headers = { "content-type": "application/json", "x-tavrenly-receipt": "tn_saved_socks" };
+  const body = JSON.stringify([id, "Socks"]);
+  const ask = () => app.request("/api/actions/addSubtaskAction", { method: "POST", headers, body });
+  await Promise.all([ask(), ask()]);
+  expect((await stored(id)).subtasks).toHaveLength(1);
+});
+
 test("what is typed and pressed while a page still loads counts, once", async () => {
   const { id, link } = await add({ title: "Pack" });
   const page = await app.open("/today");

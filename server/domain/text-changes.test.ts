@@ -44,7 +44,7 @@ test("what changed elsewhere joins the text being written, except in the same wo
   const long = (word: string) => Array(100).fill(`${word} `.repeat(10)).join("\n");
   cases.push([`Mine\n${long("old")}`, `My\n${long("old")}`, `Your\n${long("new")}`, `Mine\n${long("new")}`]);
   for (const [typed, from, stored, text, sent] of cases) {
-    expect(withChanges(typed, from, stored, sent)).toBe(text);
+    expect(withChanges(typed, from, stored, sent ? [sent] : [])).toBe(text);
   }
 });
 

@@ -48,10 +48,15 @@ const textOf = (words: string[]) =>
 
 /**
  * The typed text with what changed elsewhere since it began: nothing that either side has added is lost. Words that both
- * have replaced stay as typed. What was `sent` of it last may be stored by now, though no answer came back.
+ * have replaced stay as typed. Any that was `sent` before may be stored by now, though no answer came back.
  */
-export function withChanges(typed: string, from: string, stored: string, sent = typed): string {
-  const before = linesOf(hasArrived(sent, from, stored) ? sent : from);
+export function withChanges(
+  typed: string,
+  from: string,
+  stored: string,
+  sent: readonly string[] = [],
+): string {
+  const before = baseOf([from, ...sent, typed].map(linesOf), linesOf(stored));
   const own = wordChanges(before, linesOf(typed));
   const theirs = wordChanges(before, linesOf(stored));
   const old = wordsOf(before);
@@ -69,17 +74,25 @@ export function withChanges(typed: string, from: string, stored: string, sent = 
 }
 
 /** The same for a text that is a single line, such as a title: of two that have little in common, the typed one stays. */
-export const withLineChanges = (typed: string, from: string, stored: string, sent?: string): string =>
-  typed && withChanges(typed, from, stored, sent).split("\n", 1)[0]!;
+export const withLineChanges = (
+  typed: string,
+  from: string,
+  stored: string,
+  sent?: readonly string[],
+): string => typed && withChanges(typed, from, stored, sent).split("\n", 1)[0]!;
 
 const endsLine = ({ insert }: Change) => Number(insert.at(-1) === "\n");
 
-/** Whether all that the sent text has added is stored by now, and less has changed since it than since its beginning. */
-function hasArrived(sent: string, from: string, stored: string): boolean {
-  const [first, last, now] = [linesOf(from), linesOf(sent), linesOf(stored)];
-  const there = new Set(wordsOf(now));
-  const isThere = wordChanges(first, last).every(({ insert }) => insert.every((word) => there.has(word)));
-  return isThere && sizeOf(wordChanges(last, now)) < sizeOf(wordChanges(first, now));
+/**
+ * From which of the texts, the first of which was stored, the stored one has come: all that it had added is there, and
+ * least has changed since.
+ */
+function baseOf(texts: string[][], stored: string[]): string[] {
+  const there = new Set(wordsOf(stored));
+  const isThere = (text: string[]) =>
+    wordChanges(texts[0]!, text).every(({ insert }) => insert.every((word) => there.has(word)));
+  const sized = texts.filter(isThere).map((text) => ({ text, size: sizeOf(wordChanges(text, stored)) }));
+  return sized.reduce((best, one) => (one.size < best.size ? one : best)).text;
 }
 
 /** How many words went and came. */

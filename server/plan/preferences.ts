@@ -10,8 +10,8 @@ import type { Preference } from "../domain/types.ts";
 import { store, together } from "../store/facade.ts";
 import { untilCurrent } from "../store/outdated.ts";
 
-/** With what their writer sent last, without an answer. */
-type Words = Pick<Preference, "topic" | "text"> & { sent?: string };
+/** With what their writer has sent since, without an answer. */
+type Words = Pick<Preference, "topic" | "text"> & { sent?: string[] };
 
 /** Several changes at once. They come from agents and pages, so nothing is sure of them. */
 export type PreferenceEdit = {

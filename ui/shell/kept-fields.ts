@@ -72,10 +72,16 @@ export function sendLeftTexts(run: Run): void {
     const { call } = typed;
     if (!call || !isOfPlan(call)) continue;
     saveOnceAnswered(name, () => {
-      if (typedInto(name) === typed) deliver(name, typed as Sent, run, () => callAgain(call));
+      if (typedInto(name) !== typed) return;
+      deliver(name, typed as Sent, run, () => callAgain(call));
+      // The field of a list is free for the next one.
+      if ((typed.from ?? typed.replaces) === undefined) keep(name, null);
     });
   }
 }
+
+/** Older ones have arrived or never will. */
+const withText = (sent: readonly string[] = [], text: string) => [...sent, text].slice(-3);
 
 /**
  * A stored text that is edited in place: it is saved when the user leaves it. `save` is also given the text that
@@ -89,7 +95,7 @@ export function useDraft(
   field: string,
   stored: string,
   run: Run,
-  save: (text: string, from: string, sent?: string) => Promise<ActionResult> | undefined,
+  save: (text: string, from: string, sent?: string[]) => Promise<ActionResult> | undefined,
   kind: "line" | "text" | "setting" = "line",
 ) {
   const isSetting = kind === "setting";
@@ -107,13 +113,14 @@ export function useDraft(
       return keep(name, null);
     }
     run(async () => {
-      const sent: Sent = { text, replaces: stored, receipt };
+      const sent: Sent = { text, replaces: from ?? stored, sent: before, receipt };
       const saving = withReceipt(isSetting ? { receipt } : sent, () => save(text, from ?? stored, before));
       if (!saving) return keep(name, null);
       keep(name, sent);
       show(text);
       const failed = () => {
-        if (!isSetting) giveBack(name, { ...sent, from: stored, sent: text, replaces: undefined });
+        if (!isSetting)
+          giveBack(name, { ...sent, from: sent.replaces, sent: withText(before, text), replaces: undefined });
         else if (typedInto(name) === sent) keep(name, { text });
       };
       return untilTaken(name, sent, saving, failed, isSetting ? null : leave);
@@ -130,7 +137,7 @@ export function useDraft(
     const typed = typedInto(name);
     if (typed?.from === undefined || typed.from === stored) return;
     // What is being saved can show ahead of its answer.
-    if (typed.text === stored) keep(name, { ...typed, sent: stored });
+    if (typed.text === stored) keep(name, { ...typed, sent: withText(typed.sent, stored) });
     else keep(name, { text: join(typed.text, typed.from, stored, typed.sent), from: stored });
   }, [name, stored, join]);
 
@@ -143,8 +150,11 @@ export function useDraft(
     if (!typed) return;
     // The last page may have sent it as it went. Then the server takes it only if it hasn't arrived: by now, others may
     // have changed it or taken it out again.
-    const { text, replaces = stored, receipt } = typed;
-    send(join(text, replaces, stored), receipt);
+    const { text, replaces, sent, receipt } = typed;
+    if (replaces !== undefined) {
+      keep(name, { text: join(text, replaces, stored, sent), from: stored, receipt });
+    }
+    leave();
   });
   useEffect(() => appear(), []);
   // A task can vanish from its page, and the page from its window, while somebody writes.
@@ -155,8 +165,11 @@ export function useDraft(
   return {
     text: typed ?? shown,
     write(text: string | null) {
-      const { from = shown, sent } = typedInto(name) ?? {};
-      keep(name, text === null ? null : { text, from, sent });
+      const { replaces, from = shown, sent, text: before } = typedInto(name) ?? {};
+      // What is on its way may arrive or not.
+      const began =
+        replaces === undefined ? { from, sent } : { from: replaces, sent: withText(sent, before!) };
+      keep(name, text === null ? null : { text, ...began });
     },
     leave,
   };

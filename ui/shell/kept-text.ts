@@ -10,8 +10,8 @@ export type Typed = {
   text: string;
   /** The stored text that it began with. A setting that couldn't be saved has none: it stays in its field. */
   from?: string;
-  /** What was sent of it last, and may have arrived though no answer came back. */
-  sent?: string;
+  /** What was sent of it since, and may have arrived though no answer came back. */
+  sent?: string[];
   /** On its way to the server, in place of this stored text. */
   replaces?: string;
   /** The cookie that the browser has once the server took it. What is added to a list has one as soon as it is typed. */
@@ -105,13 +105,11 @@ export function keep(name: string, typed: Typed | null) {
   }
 }
 
-/** After a failure, unless the user has typed something else since. What they added to it then began with it. */
+/** After a failure, unless the user has typed something else since. */
 export function giveBack(name: string, typed: Typed) {
-  const now = unsaved.get(name) ?? typed;
-  if (now.text === typed.text) {
-    untaken.add(typed);
-    keep(name, typed);
-  } else if (now.from === typed.text) keep(name, { ...now, from: typed.from, sent: typed.text });
+  if ((unsaved.get(name) ?? typed).text !== typed.text) return;
+  untaken.add(typed);
+  keep(name, typed);
 }
 
 export const typedInto = (name: string): Typed | undefined => unsaved.get(name);

@@ -44,8 +44,8 @@ export async function createTaskAction(input: TaskInput): Promise<ActionResult> 
 type Began = Partial<
   Pick<Task, "createdAt" | "title" | "dueDate" | "description" | "labels" | "doneWhen" | "needs">
 > & {
-  /** The text that they sent last, without an answer. */
-  sent?: string;
+  /** The texts that they have sent since, without an answer. */
+  sent?: string[];
 };
 
 /**
@@ -60,6 +60,7 @@ function movedDue(chosen: string, from: string, stored: string): string {
 /** The patch with what an agent or another window changed since the user began. */
 function joined(patch: TaskPatch, began: Began, now: Task): TaskPatch {
   const { title, dueDate, description, labels, doneWhen, needs } = patch;
+  const sent = areTexts(began.sent) ? began.sent : [];
   const list = (chosen: string[] | undefined, from: string[] | undefined, stored: string[]) =>
     areTexts(chosen) && areTexts(from) ? withListChanges(chosen, from, stored) : chosen;
   return {
@@ -69,11 +70,11 @@ function joined(patch: TaskPatch, began: Began, now: Task): TaskPatch {
       now.dueDate && { dueDate: movedDue(dueDate, began.dueDate, now.dueDate) }),
     ...(typeof title === "string" &&
       typeof began.title === "string" && {
-        title: withLineChanges(title, began.title, now.title, began.sent),
+        title: withLineChanges(title, began.title, now.title, sent),
       }),
     ...(typeof description === "string" &&
       typeof began.description === "string" && {
-        description: withChanges(description, began.description, now.description, began.sent),
+        description: withChanges(description, began.description, now.description, sent),
       }),
     ...(labels && { labels: list(labels, began.labels, now.labels) }),
     ...(doneWhen && { doneWhen: list(doneWhen, began.doneWhen, now.doneWhen) }),

@@ -3,6 +3,7 @@ import { isNotSignedIn } from "../../../../account/not-signed-in.ts";
 import { isSilence } from "../../../../account/silence.ts";
 import { errorText } from "../../../../device/failures.ts";
 import type { ActionResult } from "../../../../domain/types.ts";
+import { processWide } from "../../../../process/process-wide.ts";
 import { PLAN_REPLACED } from "../../../../store/outdated.ts";
 import { planInWindow } from "../../../../store/whole-plan/plan-in-use.ts";
 import { guardAction, refreshAndAnswer, refuse, requireDesktopWindow } from "../../../actions/guard.ts";
@@ -13,6 +14,21 @@ type Action = (...given: unknown[]) => Promise<unknown>;
 /** By this cookie the browser knows what was done for a page that is gone. The desktop app may stay closed for days. */
 const RECEIPT = /^tn_saved_\w+$/;
 const WEEK = 7 * 24 * 60 * 60;
+
+/** The latest answers by receipt: a page may ask again while the call of the one before is still on its way. */
+const answers = processWide("answers by receipt", () => new Map<string, Promise<unknown>>());
+const MOST_ANSWERS = 100;
+
+/** Does it, unless the same was asked before and didn't fail. */
+async function once(receipt: string | undefined, act: () => Promise<unknown>): Promise<unknown> {
+  if (!receipt) return act();
+  const answer = answers.get(receipt) ?? act();
+  answers.set(receipt, answer);
+  if (answers.size > MOST_ANSWERS) answers.delete(answers.keys().next().value!);
+  const result = await answer.catch(() => null);
+  if (!(result as Partial<ActionResult> | null)?.ok) answers.delete(receipt);
+  return answer;
+}
 
 const fail = (status: number, error: string) => Response.json({ error }, { status });
 
@@ -51,7 +67,7 @@ export async function POST(request: Request, { params }: { params: Promise<{ nam
 
     const receipt = RECEIPT.exec(request.headers.get("x-tavrenly-receipt") ?? "")?.[0];
     if (receipt && request.headers.get("cookie")?.includes(receipt)) return Response.json(refreshAndAnswer());
-    const answer = (await action(...given)) ?? null;
+    const answer = (await once(receipt, () => action(...given))) ?? null;
     const isDone = receipt && (answer as Partial<ActionResult> | null)?.ok;
     const cookie = `${receipt}=1; Path=/; Max-Age=${WEEK}; SameSite=Strict`;
     return Response.json(answer, isDone ? { headers: { "Set-Cookie": cookie } } : {});
