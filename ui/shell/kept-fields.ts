@@ -61,9 +61,17 @@ function deliver(
     if (typedInto(name) === sent) deliver(name, sent, run, call);
   };
   run(() => {
-    const answer = withReceipt(isSetting ? { receipt: sent.receipt } : sent, call);
+    const answer = withReceipt(isSetting ? { receipt: sent.receipt } : sent, call).finally(() => {
+      if (name !== sent.receipt) keep(sent.receipt, null);
+    });
     return untilTaken(name, sent, answer, () => giveBack(name, sent), isSetting ? null : again);
   });
+}
+
+/** The field of a list is free for the next one. What is on its way is kept by its receipt: its page may go. */
+function free(name: string, sent: Sent): void {
+  keep(name, null);
+  keep(sent.receipt, sent);
 }
 
 /** Sends what the page before couldn't, once it is known what has arrived: its field may not be there any more. */
@@ -74,8 +82,7 @@ export function sendLeftTexts(run: Run): void {
     saveOnceAnswered(name, () => {
       if (typedInto(name) !== typed) return;
       deliver(name, typed as Sent, run, () => callAgain(call));
-      // The field of a list is free for the next one.
-      if ((typed.from ?? typed.replaces) === undefined) keep(name, null);
+      if ((typed.from ?? typed.replaces) === undefined) free(name, typed as Sent);
     });
   }
 }
@@ -198,7 +205,9 @@ export function useAddition(
     // Whose tab goes on is in the middle of it.
     if (isPageGone && hasNextPage()) run(() => withReceipt(sent, () => add(text), true));
     else deliver(name, sent, run, () => add(text), isSetting);
-    keep(name, isPageGone ? sent : null);
+    if (isPageGone) keep(name, sent);
+    else if (isSetting) keep(name, null);
+    else free(name, sent);
   }
 
   // The last page went in the middle of it.
