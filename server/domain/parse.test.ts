@@ -559,6 +559,8 @@ test("a date field reads days and times, from now on", () => {
     [thursday, "pt9:30", "2026-03-06 09:30 day"],
     [thursday, "fri 3", "2026-03-06 15:00 day"],
     [thursday, "thu 9", "2026-03-12 09:00 day"],
+    ["2026-03-08T14:00", "tomorrow 9", "2026-03-09 09:00 day"],
+    ["2026-03-15T14:00", "o 15", "2026-03-15 15:00"],
     ["2026-03-05T00:30", "tonight at 0:45", "2026-03-05 00:45 day"],
     [thursday, "9 march", "2026-03-09 day"],
     [thursday, "9.03 10:00", "2026-03-09 10:00 day"],

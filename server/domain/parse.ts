@@ -272,8 +272,8 @@ export function parseWhen(entered: string, now = new Date()): TypedDate | null {
   if (!day) return null;
   // The planner writes Tuesday the 10th as "Tue 10". In "fri 9" the 9 is an hour, which in a sentence it needn't be.
   const [, name, figures] = /^(\p{L}+\.?) (1?\d|2[0-3])$/u.exec(entered) ?? [];
-  const isItself = Number(figures) === day.at.getDate();
-  if (figures && !hour && !isItself) return parseWhen(`${name} at ${figures}`, now);
+  const isItself = day.isWeekday && Number(figures) === day.at.getDate();
+  if (figures && !isItself && !/\d/.test(day.text)) return parseWhen(`${name} at ${figures}`, now);
   const typedTime = hour ? toDateTimeStr(hour.at).slice(11) : parseTime(entered.replace(day.text, ""));
   const time = isItself ? null : typedTime;
   return { day: dateOnly(dateOf(day, hour, now)), time, dayGiven: day.hasDay };
