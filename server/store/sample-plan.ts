@@ -1,5 +1,5 @@
 import { randomId } from "../device/random-id.ts";
-import { addDaysStr, mondayOf, toDateStr, toStamp } from "../domain/dates.ts";
+import { addDaysStr, mondayOf, nowStamp, parseLocal, toDateStr, toStamp } from "../domain/dates.ts";
 import { noRows, type PlanRows } from "./records/plan.ts";
 import type { Columns } from "./records/table.ts";
 import { EDGES, type Hours, ONE_OFF, PREFERENCES, PROJECTS, SESSIONS, TASKS, WEEKLY } from "./sample.ts";
@@ -23,7 +23,8 @@ const moments = (now: Date) => ({
   ago: (minutes: number) => toStamp(new Date(now.getTime() - minutes * 60_000)),
 });
 
-export function samplePlan(now = new Date()): PlanRows {
+/** The same for the same stamp, by which it is known again: also in the hour that comes twice as summer time ends. */
+export function samplePlan(now = parseLocal(nowStamp())): PlanRows {
   const { day, ago } = moments(now);
   const plan = emptyPlan();
 

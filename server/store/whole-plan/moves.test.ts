@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { activeDevice } from "../../account/connection.ts";
 import {
   areaFolder,
@@ -77,6 +77,9 @@ test("the sample plan is nobody's own until something in it is changed", async (
   expect(hasOwnPlan()).toBe(false);
   await store.createTask({ title: "Mine" });
   expect(hasOwnPlan()).toBe(true);
+  // As summer time ends, the second 2:30 of the night.
+  onTestFinished(() => void vi.useRealTimers());
+  vi.setSystemTime("2026-10-25T01:30:00Z");
   freshStart({ seed: "sample" });
   await store.listTasks();
   expect(hasOwnPlan()).toBe(false);
