@@ -4,11 +4,9 @@ import { addDaysStr } from "../server/domain/dates.ts";
 import type { TaskInput } from "../server/store/contract.ts";
 import { type App, beforeLoaded, startApp } from "./app.ts";
 
-/* Dates moved by hand. The month is one ahead, so that nothing in it is today or late. */
+/* Dates moved by hand. The days are ahead and lie in one week: another month's may be lower and farther apart. */
 
-const now = new Date();
-const first = new Date(now.getFullYear(), now.getMonth() + 1, 8);
-const month = `${first.getFullYear()}-${String(first.getMonth() + 1).padStart(2, "0")}`;
+const month = "2040-10";
 const early = `${month}-08`;
 const later = addDaysStr(early, 2);
 
@@ -29,6 +27,8 @@ const open = async () => {
 const day = (date: string) =>
   page.getByRole("group").filter({ has: page.locator(`a[href="/calendar/week?w=${date}"]`) });
 const chip = (date: string, title: string) => day(date).getByTitle(title);
+/** The menu names weekdays, too. */
+const besideMenu = () => page.getByRole("region", { name: "Calendar" }).getByText("Mon", { exact: true });
 const list = () => page.getByRole("complementary", { name: "Tasks without a date" });
 
 /** Takes hold of something and keeps the button pressed over the element it leads to. */
@@ -106,7 +106,7 @@ test("a day clicked in a chip's menu counts as soon as the user goes on, unless 
   await menu.waitFor({ state: "detached" });
   await choose();
   await page.keyboard.type("19:00");
-  await page.getByText("Mon", { exact: true }).click();
+  await besideMenu().click();
   await chip(early, "Lease").getByText("19:00").waitFor();
 
   // Where no day was clicked, closing the menu doesn't undo what an agent has changed meanwhile.
@@ -115,7 +115,7 @@ test("a day clicked in a chip's menu counts as soon as the user goes on, unless 
   await agent.callTool({ name: "update_task", arguments: { task: key, due: `${early} 11:00` } });
   await page.evaluate(() => window.dispatchEvent(new Event("tavrenly:poll-state")));
   await chip(early, "Lease").getByText("11:00").waitFor();
-  await page.getByText("Mon", { exact: true }).click();
+  await besideMenu().click();
   await menu.waitFor({ state: "detached" });
   expect(await chip(early, "Lease").textContent()).toContain("11:00");
 });
@@ -150,7 +150,7 @@ test("a task stays open alone in its place while the user turns to another month
   expect(await details.evaluate((panel) => panel === document.activeElement)).toBe(true);
   // Beside it a smaller window still has room for the month's name.
   await page.setViewportSize({ width: 800, height: 900 });
-  await page.getByText(first.toLocaleDateString("en", { month: "short", year: "numeric" })).waitFor();
+  await page.getByText("Oct 2040").waitFor();
   await page.setViewportSize({ width: 1280, height: 900 });
   await page.getByRole("link", { name: "Next month" }).click();
   await day(early).waitFor({ state: "detached" });
