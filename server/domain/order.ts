@@ -2,26 +2,23 @@ import type { Project } from "./types.ts";
 
 /**
  * The rows in a new order: the ones named first, as named, then the others as they stood. Unknown and repeated
- * ids don't count, so an order made on an older page still fits.
+ * ids don't count, so an order made on an older page still fits. Where only some of them were `moved`, each of these goes
+ * behind the one that it follows there, and the others stay as they are by now.
  */
-export function orderByIds<Id, Row extends { id: Id }>(rows: readonly Row[], ids: readonly Id[]): Row[] {
-  const left = new Map(rows.map((row) => [row.id, row]));
-  const named = ids.flatMap((id) => {
-    const row = left.get(id);
-    left.delete(id);
-    return row ? [row] : [];
-  });
-  return [...named, ...left.values()];
-}
-
-/** By one place, down or up. */
-export type Move = { id: number; step: -1 | 1 };
-
-/** The ids with one of them moved; null where it has no neighbour on that side. */
-export function movedBy(ids: readonly number[], { id, step }: Move): number[] | null {
-  const index = ids.indexOf(id);
-  const neighbour = ids[index + step];
-  return index < 0 || !neighbour ? null : ids.with(index, neighbour).with(index + step, id);
+export function orderByIds<Id, Row extends { id: Id }>(
+  rows: readonly Row[],
+  ids: readonly Id[],
+  moved: readonly Id[] = ids,
+): Row[] {
+  const known = new Map(rows.map((row) => [row.id, row]));
+  const order = [...new Set(ids)].filter((id) => known.has(id));
+  const moving = new Set(order.filter((id) => moved.includes(id)));
+  const ordered = rows.filter(({ id }) => !moving.has(id));
+  for (const id of moving) {
+    const before = order[order.indexOf(id) - 1];
+    ordered.splice(ordered.findIndex((row) => row.id === before) + 1, 0, known.get(id)!);
+  }
+  return ordered;
 }
 
 /**
@@ -35,8 +32,11 @@ export function newPlaces<Row>(order: readonly Row[], placeOf: (row: Row) => num
 }
 
 /** Of each area or project that moves in such an order: its id, its new place, and the one that it had. */
-export const sortChanges = (rows: readonly { id: string; sort: number }[], ids: readonly string[]) =>
-  newPlaces(orderByIds(rows, ids), ({ sort }) => sort).map(
+export const sortChanges = (
+  rows: readonly { id: string; sort: number }[],
+  ...order: [ids: readonly string[], moved?: readonly string[]]
+) =>
+  newPlaces(orderByIds(rows, ...order), ({ sort }) => sort).map(
     ({ row: { id, sort }, place }) => [id, { sort: place }, { sort }] as const,
   );
 

@@ -26,6 +26,7 @@ import {
   type Selection,
   sameOrder,
   selectionAfter,
+  type Target,
 } from "./sidebar-order.ts";
 import { AREA_NAME, NameRow, NewButton, SidebarAreaMark } from "./sidebar-rows.tsx";
 import { cx, IconButton } from "./ui.tsx";
@@ -89,16 +90,17 @@ export function SidebarAreas({ usage, path, Workspace, selection, onSelect, onBu
   };
   const closeMenu = () => setMenu(null);
 
-  const reorderAreas = (order: string[]) => {
+  const reorderAreas = (ids: string[], target: Target) => {
+    const order = reorderIds(areaIds, ids, target);
     if (sameOrder(order, areaIds)) return;
     run(() => {
-      showAreas((list) => orderByIds(list, order));
-      return actions.reorderAreasAction(order);
+      showAreas((list) => orderByIds(list, order, ids));
+      return actions.reorderAreasAction(order, ids);
     });
   };
   const moveArea = (id: string, step: -1 | 1) => {
     const neighbour = areaIds[areaIds.indexOf(id) + step]!;
-    reorderAreas(reorderIds(areaIds, [id], { id: neighbour, after: step > 0 }));
+    reorderAreas([id], { id: neighbour, after: step > 0 });
   };
 
   const { drag, landing, rowProps, dropProps } = useSidebarDrag({
@@ -108,7 +110,7 @@ export function SidebarAreas({ usage, path, Workspace, selection, onSelect, onBu
       if (!isSelected(row)) onSelect(null);
       closeMenu();
     },
-    onAreas: (ids, target) => reorderAreas(reorderIds(areaIds, ids, target)),
+    onAreas: reorderAreas,
     onProjects(ids, areaId, target) {
       onSelect(null);
       fold(areaId, false);
@@ -116,7 +118,7 @@ export function SidebarAreas({ usage, path, Workspace, selection, onSelect, onBu
       if (!order) return;
       run(() => {
         const moved = (project: Project) => (ids.includes(project.id) ? { ...project, areaId } : project);
-        showProjects((list) => orderByIds(list, order).map(moved));
+        showProjects((list) => orderByIds(list, order, ids).map(moved));
         return actions.moveProjectsAction(ids, areaId, order);
       });
     },

@@ -241,8 +241,23 @@ test("areas and projects keep the order they are given, and only what moves is w
   expect(await store.stateVersion()).toBe(before + 2);
   expect((await sorted()).slice(0, 3)).toEqual(["personal 1", "work 2", "health 3"]);
   const meanwhile = ["work", "personal"];
-  await Promise.all([meanwhile, ["personal", "health"]].map(actions.reorderAreasAction));
+  await Promise.all([meanwhile, ["personal", "health"]].map((ids) => actions.reorderAreasAction(ids)));
   expect((await sorted()).slice(0, 3)).toEqual(["personal 1", "health 2", "work 3"]);
+  // Pages that don't show this order yet, on which one area is moved down, and then two to the front.
+  const pages: [shown: string[], moved: string[], then: string][] = [
+    [["personal", "work", "health", "learning", "dev"], ["work"], "personal work health learning dev"],
+    [["work", "health", "personal", "learning", "dev"], ["health"], "personal work health learning dev"],
+    [
+      ["dev", "learning", "health", "personal", "work"],
+      ["dev", "learning"],
+      "dev learning personal work health",
+    ],
+    [["gone", "work", "learning"], ["work", "gone"], "work dev learning personal health"],
+  ];
+  for (const [shown, moved, then] of pages) {
+    await actions.reorderAreasAction(shown, moved);
+    expect((await store.listAreas()).map(({ id }) => id).join(" ")).toBe(then);
+  }
 
   const [one, two] = [await project("One"), await project("Two")];
   expect(await actions.moveProjectsAction([two], "dev", [two, one])).toMatchObject({
@@ -259,10 +274,13 @@ test("areas and projects keep the order they are given, and only what moves is w
     actions.moveProjectsAction([three], "dev", [two, three, one]),
   ]);
   expect((await store.listProjects()).map(({ id, sort }) => `${id} ${sort}`)).toEqual([
-    "two 1",
-    "three 2",
-    "one 3",
+    "one 1",
+    "two 2",
+    "three 3",
   ]);
+  await actions.moveProjectsAction([one], "dev", [three, one, two]);
+  await actions.moveProjectsAction([two], "dev", [one, two, three]);
+  expect((await store.listProjects()).map(({ id }) => id)).toEqual([three, one, two]);
 });
 
 test("a task's place is the one it was sent in, whatever has gone from the list since", async () => {
@@ -285,7 +303,7 @@ test("a task's place is the one it was sent in, whatever has gone from the list 
   expect(await places()).toEqual({ [one.id]: 1, [three.id]: 2, [two.id]: 3 });
   // The page on which the second one is moved up doesn't show this order yet.
   await actions.reorderTasksAction([three, two, one].map(({ id }) => id));
-  await actions.reorderTasksAction(meanwhile, { id: two.id, step: -1 });
+  await actions.reorderTasksAction(meanwhile, two.id);
   expect(await places()).toEqual({ [two.id]: 1, [three.id]: 2, [one.id]: 3 });
   expect(await actions.reorderTasksAction(["1"] as never)).toMatchObject({ error: "Invalid task order" });
 });

@@ -48,11 +48,11 @@ export async function deleteAreaAction(areaId: string): Promise<ActionResult> {
   return refreshAndAnswer({ ok: true, message });
 }
 
-export async function reorderAreasAction(areaIds: string[]): Promise<ActionResult> {
-  if (!areTexts(areaIds)) return refuse("That isn't a list of areas.");
+export async function reorderAreasAction(areaIds: string[], moved = areaIds): Promise<ActionResult> {
+  if (!areTexts(areaIds) || !areTexts(moved)) return refuse("That isn't a list of areas.");
   return untilCurrent(async () => {
-    const moved = sortChanges(await store.listAreas(), areaIds);
-    await together(...moved.map((change) => ["updateArea", ...change] as const));
+    const changes = sortChanges(await store.listAreas(), areaIds, moved);
+    await together(...changes.map((change) => ["updateArea", ...change] as const));
     return refreshAndAnswer();
   });
 }

@@ -80,7 +80,7 @@ export async function moveProjectsAction(
         ...moving
           .filter((project) => project.areaId !== areaId)
           .map(({ id }) => ["updateProject", id, { areaId }] as const),
-        ...sortChanges(projects, order).map((change) => ["updateProject", ...change] as const),
+        ...sortChanges(projects, order, projectIds).map((change) => ["updateProject", ...change] as const),
       );
       const message =
         projectIds.length === 1

@@ -1,7 +1,7 @@
 import { folderProblem } from "../../device/folders.ts";
 import { fmtDay } from "../../domain/date-words.ts";
 import { addDaysStr, dateOnly, dayDiff, isDay, isTime } from "../../domain/dates.ts";
-import { type Move, movedBy, newPlaces } from "../../domain/order.ts";
+import { newPlaces, orderByIds } from "../../domain/order.ts";
 import { TASK_GONE } from "../../domain/tasks.ts";
 import { withChanges, withLineChanges, withListChanges } from "../../domain/text-changes.ts";
 import type { ActionResult, Task } from "../../domain/types.ts";
@@ -173,16 +173,17 @@ export async function deleteEdgeAction(edgeId: number): Promise<ActionResult> {
 
 /**
  * Gives the tasks their places in a project's order: the first id gets the first. Where the user moved only one, the
- * others keep the order that they have by now, which the user's page may not show yet.
+ * project's others keep the order that they have by now, which the user's page may not show yet.
  */
-export async function reorderTasksAction(taskIds: number[], move?: Move): Promise<ActionResult> {
+export async function reorderTasksAction(taskIds: number[], moved?: number): Promise<ActionResult> {
   if (!Array.isArray(taskIds) || !taskIds.every(Number.isInteger)) return refuse("Invalid task order");
   return untilCurrent(async () => {
-    const tasks = await store.listTasks({ ids: taskIds });
+    const projectId = moved && (await store.getTask(moved))?.projectId;
+    const tasks = await store.listTasks(projectId ? { projectId } : { ids: taskIds });
     const places = new Map(tasks.map(({ id, sortOrder }) => [id, sortOrder]));
-    const order = move ? (movedBy([...places.keys()], move) ?? []) : taskIds;
-    const moved = newPlaces(order, (id) => places.get(id)).filter(({ row }) => places.has(row));
-    const writes = moved.map(({ row, place }) => {
+    const order = moved ? orderByIds(tasks, taskIds, [moved]).map(({ id }) => id) : taskIds;
+    const changes = newPlaces(order, (id) => places.get(id)).filter(({ row }) => places.has(row));
+    const writes = changes.map(({ row, place }) => {
       const seen = { sortOrder: places.get(row)! };
       return ["updateTask", row, { sortOrder: place }, seen] as const;
     });

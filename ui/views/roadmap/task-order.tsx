@@ -1,7 +1,7 @@
 import Link from "next/link";
 import { memo, type ReactNode } from "react";
 import type { RoadmapItem } from "../../../server/app/data/roadmap.ts";
-import { type Move, movedBy, orderByIds } from "../../../server/domain/order.ts";
+import { orderByIds } from "../../../server/domain/order.ts";
 import type { TaskState } from "../../../server/domain/task-states.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
 import type { Project, Task } from "../../../server/domain/types.ts";
@@ -83,17 +83,21 @@ const inOrder = (items: RoadmapItem[], ids: number[]) =>
     ids,
   ).map(({ item }) => item);
 
+/** By one place, down or up. */
+type Move = { id: number; step: -1 | 1 };
+
 function useTaskOrder(stored: RoadmapItem[]) {
   const { run } = useAction();
   const [items, show] = useOptimisticList(stored, inOrder);
 
-  function move(move: Move) {
+  function move({ id, step }: Move) {
     const shown = items.map(({ task }) => task.id);
-    const ids = movedBy(shown, move);
-    if (!ids) return;
+    const place = shown.indexOf(id) + step;
+    if (!shown.includes(id) || !shown[place]) return;
+    const ids = shown.filter((other) => other !== id).toSpliced(place, 0, id);
     run(() => {
       show(ids);
-      return actions.reorderTasksAction(ids, move);
+      return actions.reorderTasksAction(ids, id);
     });
   }
   return [items, move] as const;
