@@ -68,10 +68,18 @@ export const isOwnAgent = ({ id, deviceId }: Session): boolean =>
 /** The Done when items that the agent of each session read last: their numbers mean these. */
 const doneWhenRead = processWide("done-when-read", () => new Map<string, readonly string[]>());
 
-/** Notes that a session's agent reads its task's Done when items, and tells whether it knew others. */
-export function noteDoneWhen(sessionId: string, { doneWhen }: Task): boolean {
-  const known = doneWhenRead.get(sessionId) ?? doneWhen;
-  doneWhenRead.set(sessionId, doneWhen);
+/**
+ * Notes that an agent reads or writes the Done when items of the task that it works on, and tells whether it knew others.
+ * Of the user's own agents only the `session` tells which works on it.
+ */
+export function noteDoneWhen({ id, doneWhen }: Task, session?: Session | null): boolean {
+  const caller = sessionCaller();
+  const reader = caller
+    ? caller.taskId === id && caller.sessionId
+    : session && isOwnAgent(session) && session.id;
+  if (!reader) return false;
+  const known = doneWhenRead.get(reader) ?? doneWhen;
+  doneWhenRead.set(reader, doneWhen);
   return !isDeepStrictEqual(known, doneWhen);
 }
 

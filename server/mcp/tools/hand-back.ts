@@ -106,8 +106,8 @@ export const finishTask = defineTool({
       );
     }
     const found = await sessionToFinish(task, input.session);
-    const haveChanged = found !== null && isOwnAgent(found) && noteDoneWhen(found.id, task);
-    if (doneWhen.length > 0 && (haveChanged || (answers.length === 0 && outcome !== "blocked"))) {
+    const haveChanged = noteDoneWhen(task, found);
+    if (doneWhen.length > 0 && (answers.length > 0 ? haveChanged : outcome !== "blocked")) {
       const why = haveChanged
         ? `${key}'s Done when has changed meanwhile. Take that into account.`
         : `${key} lists what "done" means.`;

@@ -32,7 +32,7 @@ import { checkFolder, moveTarget, resolveProject, taskByKey, tasksByKeys } from 
 import { cleanLabels, clearable, findSubtasks, plannedParts, readDate, shiftDate } from "../readers.ts";
 import { refuse } from "../refusal.ts";
 import { defineTool } from "../registry.ts";
-import { noteDoneWhen } from "../session-work.ts";
+import { noteDoneWhen, workSession } from "../session-work.ts";
 import { countOf, dayText, joined, placeNames, taskLine, taskLines } from "../texts.ts";
 
 const CHANGES = {
@@ -146,8 +146,7 @@ export const updateTask = defineTool({
     ]);
 
     const updated = (await store.getTask(task.id)) ?? task;
-    const caller = sessionCaller();
-    if (caller && change.done_when) noteDoneWhen(caller.sessionId, updated);
+    if (change.done_when) noteDoneWhen(updated, await workSession(updated));
     const ticked = updated.subtasks.filter(({ done }) => done).length;
     const line = joined([
       taskLine(updated, await placeNames()),

@@ -125,8 +125,7 @@ export const getTask = defineTool({
   input: { task: taskKeyField },
   async handler({ task: key }) {
     const task = await taskByKey(key);
-    const caller = sessionCaller();
-    if (caller?.taskId === task.id) noteDoneWhen(caller.sessionId, task);
+    noteDoneWhen(task);
     return taskText(task);
   },
 });

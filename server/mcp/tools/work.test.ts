@@ -427,6 +427,12 @@ test("an agent that answers other Done when items than the task has by now hears
   await agent.call("get_task", { task: key });
   expect(await agent.call("finish_task", handBack)).toContain("1 of 1 Done when item met");
   expect(await store.latestReport(taskId)).toMatchObject({ criteria: [{ text: "It is fast" }] });
+
+  // What the user's own agent writes itself is no news to it.
+  const own = { ...handBack, task: (await store.createTask({ title: "Sand", doneWhen: ["Smooth"] })).key };
+  await owner.call("start_task", { task: own.task });
+  await owner.call("update_task", { task: own.task, done_when: ["Smooth and dry"] });
+  expect(await owner.call("finish_task", own)).toContain("1 of 1 Done when item met");
 });
 
 test("agents that share the user's token give their calls the same numbers, and each breaks off its own", async () => {

@@ -81,10 +81,9 @@ export const startTask = defineTool({
       ...(task.status === "progress" ? [] : [["updateTask", task.id, { status: "progress" }] as const]),
     );
     // It reads them here.
-    const isOwn = isOwnAgent(session);
-    if (isOwn) await takeAnswers(session);
+    if (isOwnAgent(session)) await takeAnswers(session);
     const [current, report] = await Promise.all([store.getTask(task.id), store.latestReport(task.id)]);
-    if (isOwn) noteDoneWhen(session.id, current ?? task);
+    noteDoneWhen(current ?? task, session);
     const said = await saidBefore(task, report);
     return [
       ...reply(report),
