@@ -216,10 +216,16 @@ export const holdsPermission = (sessionId: string): boolean => held.has(sessionI
 export const logAnswer = (session: Session, ask: SessionAsk, answer: string): Promise<void> =>
   logBeforeOpen(session.id, "working", answeredText(session, ask, answer));
 
-/** After what it tells comes again what else the session's agent still waits for: that would drop out of sight. */
+/**
+ * After what it tells comes again what else the session's agent still waits for: that would drop out of sight. It waits
+ * for no answer to a question while none of its calls does.
+ */
 async function logBeforeOpen(sessionId: string, kind: EventKind, ...texts: string[]): Promise<void> {
   const asks = await store.listAsks({ sessionIds: [sessionId], status: ["pending"] });
-  const open = asks.find(({ expiresAt }) => Date.parse(expiresAt) > Date.now());
+  const open = asks.find(
+    ({ id, kind, expiresAt }) =>
+      Date.parse(expiresAt) > Date.now() && (kind === "permission" || askWaiters.has(id)),
+  );
   await together(
     ...texts.map((text) => ["addSessionEvent", sessionId, kind, text] as const),
     ...(open ? [["addSessionEvent", sessionId, open.kind, open.text] as const] : []),

@@ -4,6 +4,7 @@ import { agentFiles } from "../../../agents/agent-files.testing.ts";
 import { deviceConfig, updateDevice } from "../../../device/config.ts";
 import { sessionFolder } from "../../../device/session-files.ts";
 import { issueSessionToken } from "../../../device/tokens.ts";
+import { openAsk, waitForAnswer } from "../../../sessions/asks.ts";
 import { finishTask } from "../../../sessions/lifecycle.ts";
 import { attachedConversations } from "../../../sessions/outside.ts";
 import { store } from "../../../store/facade.ts";
@@ -275,6 +276,25 @@ test("the user allows or refuses here what an agent wants to do, or leaves it to
   stop.abort();
   expect(await left).toEqual([204, ""]);
   expect(await store.getAsk(id)).toMatchObject({ status: "withdrawn" });
+});
+
+test("a question with which its agent went on isn't told of again with each permission", async () => {
+  const { id, call, events, asked } = await atWork();
+  updateDevice({ remoteAnswers: true });
+  const question = (await openAsk((await store.getSession(id))!, "question", "Blue?", null, 60_000))!;
+  const permit = async (command: string) => {
+    const allowed = call(permission, "", { tool_name: "Bash", tool_input: { command } });
+    await vi.waitFor(async () => expect((await events()).at(-1)).toEqual(["permission", `Bash: ${command}`]));
+    await answerAskAction((await asked()).id, "allow");
+    await allowed;
+    return (await events()).at(-1);
+  };
+  for (const command of ["ls", "pwd"]) expect(await permit(command)).toEqual(["working", expect.anything()]);
+
+  const answer = waitForAnswer(question, 60_000);
+  expect(await permit("id")).toEqual(["question", "Blue?"]);
+  await answerAskAction(question.id, "Yes");
+  expect(await answer).toBe("Yes");
 });
 
 test("what Codex asks in its terminal is told of where this computer takes no answers", async () => {
