@@ -4,14 +4,13 @@ import { saveTasks } from "../../plan/repeats.ts";
 import { inAccount } from "../both-stores.testing.ts";
 import { store } from "../facade.ts";
 
-const page = vi.hoisted(() => ({ receipt: "" }));
-vi.mock("next/headers.js", () => ({
-  headers: async () => new Headers({ "x-tavrenly-receipt": page.receipt }),
-}));
+const page = vi.hoisted(() => ({ request: new Headers() }));
+vi.mock("next/headers.js", () => ({ headers: async () => page.request }));
 
 const account = inAccount();
 
 beforeEach(async () => {
+  page.request = new Headers();
   await account.begin();
 });
 
@@ -79,21 +78,24 @@ test("what is added is there once though its answer gets lost with the line", as
 test("what a page adds is there once though it heard no answer and asks again", async () => {
   const { id } = await store.createTask({ title: "Trip" });
   const talk = { title: "Talk", start: "2026-03-09T10:00", end: "2026-03-09T11:00" };
-  const add = () =>
-    Promise.all([
+  const add = () => {
+    page.request = new Headers({ "x-tavrenly-receipt": "tn_saved_1" });
+    return Promise.all([
       store.createTask({ title: "Pack", subtasks: ["Bag"] }),
-      store.addSubtask(id, "Tickets"),
       store.createEvent(talk),
+      // Both are wanted.
+      store.addSubtask(id, "Ticket"),
+      store.addSubtask(id, "Ticket"),
     ]);
-  page.receipt = "tn_saved_1";
+  };
   expect(await add()).toEqual(await add());
   const tasks = async () =>
     (await store.listTasks()).map(({ subtasks }) => subtasks.map(({ title }) => title));
-  expect(await tasks()).toEqual([["Tickets"], ["Bag"]]);
+  expect(await tasks()).toEqual([["Ticket", "Ticket"], ["Bag"]]);
   expect(await store.listEvents()).toHaveLength(1);
-  page.receipt = "";
-  await store.addSubtask(id, "Tickets");
-  expect(await tasks()).toEqual([["Tickets", "Tickets"], ["Bag"]]);
+  page.request = new Headers();
+  await store.addSubtask(id, "Ticket");
+  expect(await tasks()).toEqual([["Ticket", "Ticket", "Ticket"], ["Bag"]]);
 });
 
 test("a database from before this planner is called so", async () => {

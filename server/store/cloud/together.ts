@@ -1,7 +1,7 @@
 import { createHash, randomUUID } from "node:crypto";
 import { setTimeout as sleep } from "node:timers/promises";
 import { isSilence } from "../../account/silence.ts";
-import { receiptOfRequest } from "../../process/request.ts";
+import { oncePerRequest, receiptOfRequest } from "../../process/request.ts";
 import type { Store, StoreFacade, Write } from "../contract.ts";
 import type { Columns } from "../records/table.ts";
 import { cloudClient, rowsOf, withFreeKeys } from "./frame.ts";
@@ -51,20 +51,33 @@ export type Changes = { [Name in Write[0]]: Named<Name> };
 const PATIENCE = 15_000;
 const LONGEST_BREAK = 5_000;
 
+/** How often the request has made each change. Made twice, it is meant twice. */
+const timesMade = oncePerRequest(async () => new Map<string, number>());
+
 /**
  * What got no answer is sent again, here or by the page that asked for the `change`. By its id the account knows what it
  * has saved already, or is still saving.
  */
 async function send(steps: Step[], change: unknown = steps): Promise<Columns[][]> {
-  const name = ((await receiptOfRequest()) || randomUUID()) + JSON.stringify(change);
-  const save = createHash("sha256").update(name).digest("hex").slice(0, 32);
+  const [receipt, made] = await Promise.all([receiptOfRequest(), timesMade()]);
+  const name = JSON.stringify(change);
+  const times = made.get(name) ?? 0;
+  made.set(name, times + 1);
+  const save = createHash("sha256")
+    .update(`${receipt || randomUUID()} ${times} ${name}`)
+    .digest("hex")
+    .slice(0, 32);
   const end = performance.now() + LONGEST_BREAK;
   const cloud = await cloudClient(PATIENCE);
   while (true) {
     try {
       return (await rowsOf(cloud.rpc("save_together", { save, steps }))) as unknown as Columns[][];
     } catch (failure) {
-      if (!isSilence(failure) || performance.now() > end) throw failure;
+      if (!isSilence(failure) || performance.now() > end) {
+        // What was refused wasn't made, and may be tried again.
+        made.set(name, times);
+        throw failure;
+      }
     }
     await sleep(200);
   }
