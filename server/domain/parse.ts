@@ -246,8 +246,8 @@ function titleOf(typed: string, tokens: readonly QuickAddToken[]): string {
         );
       }, typed)
       .replace(/\s{2,}/g, " ")
-      // A comma or a full stop belongs to the word before it, unless it begins one: ".env".
-      .replace(/\s(?=[,.]+(?:\s|$))/g, "")
+      // A full stop that begins a word stays with that: ".env".
+      .replace(/\s(?=,|\.+(?:\s|$))/g, "")
       .trim()
   );
 }
