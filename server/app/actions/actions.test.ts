@@ -197,7 +197,7 @@ test("moving one occurrence of a weekly activity moves the series", async () => 
   await actions.updateEventAction(id, edit.start, { ...began, end: "2026-03-20T17:00" }, began);
   expect(await store.getEvent(id)).toMatchObject({ ...now, end: "2026-03-06T19:00" });
   // Or its day, on devices that all show the one before.
-  for (const day of ["2026-03-17", "2026-03-18", "2026-03-18"]) {
+  for (const day of ["2026-03-16", "2026-03-18", "2026-03-18"]) {
     const times = { start: `${day}T15:00`, end: `${day}T16:30` };
     await actions.updateEventAction(id, edit.start, { ...began, ...times }, began);
   }

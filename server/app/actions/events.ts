@@ -5,8 +5,10 @@ import {
   hhmm,
   isDay,
   minutesOf,
+  mondayOf,
   parseLocal,
   timeOf,
+  toDateStr,
   toDateTimeStr,
 } from "../../domain/dates.ts";
 import { DAY, EVENT_TITLE_MAX, eventMinutes, expandOccurrences } from "../../domain/events.ts";
@@ -65,8 +67,8 @@ async function editEvent(
 
   const wasWeekly = event.recurrence === "weekly";
   const weekly = edit.weekly === began?.weekly ? wasWeekly : edit.weekly === true;
-  // In whole weeks: another device may have moved it to another day of the week since.
-  const daysLater = wasWeekly ? 7 * Math.max(0, Math.round(dayDiff(event.start, occurrence) / 7)) : 0;
+  // From week to week: another device may have moved it to another day of its week since.
+  const daysLater = wasWeekly ? Math.max(0, dayDiff(weekOf(event.start), weekOf(occurrence))) : 0;
   const times = began ? joinedTimes(edit, began, moved(event, daysLater)) : edit;
   const areaId = edit.areaId ?? null;
   const isMoved =
@@ -82,6 +84,8 @@ async function editEvent(
   await store.updateEvent(eventId, patch, seen);
   return refreshAndAnswer();
 }
+
+const weekOf = (start: string) => toDateStr(mondayOf(parseLocal(start)));
 
 type Times = Pick<EventEdit, "start" | "end">;
 
