@@ -177,6 +177,18 @@ test("areas and projects are dragged to their places, and return when that can't
   await page.getByText("Moved Spanish B1 to Work").waitFor();
   await page.reload();
   expect((await names()).slice(0, 3)).toEqual(["Work", "Q4 planning", "Spanish B1"]);
+
+  // Another device puts the areas in order, of which this page doesn't hear.
+  await page.route("**/api/state", () => {});
+  await page.reload();
+  const areas = () =>
+    sidebar(page)
+      .locator("[data-row]")
+      .evaluateAll((rows) => rows.map((row) => row.getAttribute("data-row")!));
+  const theirs = (await areas()).toReversed();
+  await app.actions.reorderAreasAction(theirs);
+  await drag(page, link("Learning"), link("Work"), "before");
+  await expect.poll(areas).toEqual(["learning", ...theirs.filter((id) => id !== "learning")]);
 });
 
 test("an open window follows the plan and the day, with one request at a time", async () => {
