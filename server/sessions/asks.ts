@@ -220,7 +220,7 @@ export const logAnswer = (session: Session, ask: SessionAsk, answer: string): Pr
  * After what it tells comes again what else the session's agent still waits for: that would drop out of sight. It waits
  * for no answer to a question while none of its calls does.
  */
-async function logBeforeOpen(sessionId: string, kind: EventKind, ...texts: string[]): Promise<void> {
+export async function logBeforeOpen(sessionId: string, kind: EventKind, ...texts: string[]): Promise<void> {
   const asks = await store.listAsks({ sessionIds: [sessionId], status: ["pending"] });
   const open = asks.find(
     ({ id, kind, expiresAt }) =>

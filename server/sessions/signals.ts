@@ -17,6 +17,7 @@ import { untilCurrent } from "../store/outdated.ts";
 import {
   describeToolUse,
   holdsPermission,
+  logBeforeOpen,
   noteTurn,
   restsSince,
   toolName,
@@ -112,7 +113,7 @@ async function goOn(sessionId: string): Promise<void> {
   if (held.length > 0) return showHeld(sessionId, held);
   const session = await store.getSession(sessionId);
   if (!session) return;
-  await store.addSessionEvent(sessionId, "working", `${AGENT_LABEL[session.agent]} is working again`);
+  await logBeforeOpen(sessionId, "working", `${AGENT_LABEL[session.agent]} is working again`);
 }
 
 type HookCall = {

@@ -293,6 +293,13 @@ test("a question with which its agent went on isn't told of again with each perm
 
   const answer = waitForAnswer(question, 60_000);
   expect(await permit("id")).toEqual(["question", "Blue?"]);
+  // Codex waits for none of its hooks: the tool that it was allowed may be heard after the question.
+  await store.addSessionEvent(id, "permission", "Bash: rm");
+  await call(signal, "kind=tool");
+  expect((await events()).slice(-2)).toEqual([
+    ["working", expect.anything()],
+    ["question", "Blue?"],
+  ]);
   await answerAskAction(question.id, "Yes");
   expect(await answer).toBe("Yes");
 });
