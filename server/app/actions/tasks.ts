@@ -93,7 +93,8 @@ export async function updateTaskAction(
 ): Promise<ActionResult> {
   let before!: Task;
   let patch = given;
-  const projects = given.areaId === undefined ? [] : await store.listProjects();
+  const movesAlone = given.areaId !== undefined && given.projectId === undefined;
+  const projects = movesAlone ? await store.listProjects() : [];
   const change = (now: Task): TaskPatch => {
     if (began?.createdAt && began.createdAt !== now.createdAt) throw new Error(TASK_GONE);
     before = now;
