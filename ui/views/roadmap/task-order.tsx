@@ -77,10 +77,14 @@ export function TaskOrder({ project, items: stored, reveal, children, ...row }: 
   );
 }
 
-const inOrder = (items: RoadmapItem[], ids: number[]) =>
+/** The tasks as they are to stand, and the one that was moved for that. */
+type Order = [ids: number[], moved: number];
+
+const inOrder = (items: RoadmapItem[], [ids, moved]: Order) =>
   orderByIds(
     items.map((item) => ({ id: item.task.id, item })),
     ids,
+    [moved],
   ).map(({ item }) => item);
 
 /** By one place, down or up. */
@@ -94,10 +98,10 @@ function useTaskOrder(stored: RoadmapItem[]) {
     const shown = items.map(({ task }) => task.id);
     const place = shown.indexOf(id) + step;
     if (!shown.includes(id) || !shown[place]) return;
-    const ids = shown.filter((other) => other !== id).toSpliced(place, 0, id);
+    const order: Order = [shown.filter((other) => other !== id).toSpliced(place, 0, id), id];
     run(() => {
-      show(ids);
-      return actions.reorderTasksAction(ids, id);
+      show(order);
+      return actions.reorderTasksAction(...order);
     });
   }
   return [items, move] as const;
