@@ -315,7 +315,7 @@ test("the first date is taken out of the title, whatever stands around it", () =
     ["Hydraulik w pt od 7 do 9 rano", "Hydraulik", "2026-03-06T07:00"],
     ["Dentist a week on tuesday", "Dentist", "2026-03-17"],
     ["No sugar for a week tomorrow", "No sugar for a week", "2026-03-05"],
-    ["Run 3x a week monday", "Run 3x a week", "2026-03-09"],
+    ["Run 10k a week monday", "Run 10k a week", "2026-03-09"],
     ["Call Ann friday week", "Call Ann", "2026-03-13"],
     ["Friday week review", "week review", "2026-03-06"],
     ["Renew passport (expires 12.08.2027)", "Renew passport (expires)", "2027-08-12"],

@@ -125,7 +125,7 @@ export const weekdaysAway: Parser = {
 };
 
 const WEEK_AFTER = new RegExp(
-  raw`\b(?<!\b(?:once|twice|times|days|hours|take|for(?! a week on)|\d ?[hkx]) )(?:in )?a week (?:(today|tomorrow)|(?:on )?(${WEEKDAY}))\b|\b(${WEEKDAY}) week\b`,
+  raw`\b(?<!\b(?:once|twice|times|days|hours|take|for(?! a week on)|\d+ ?[hkx]) )(?:in )?a week (?:(today|tomorrow)|(?:on )?(${WEEKDAY}))\b|\b(${WEEKDAY}) week\b`,
   "i",
 );
 

@@ -130,7 +130,7 @@ const NAME = new RegExp(NAMES.join("|"), "gu");
 
 /** Essay friday 1430 words, zamówić jutro 1230 ulotek, but neither "thursday 1815 parents evening" nor "call fri 1430 James" */
 const AMOUNT = new RegExp(
-  raw`(?=[1-9])${behind(ANY_DAY)}(?<!^(?:we? )?\S+ )\d{3,4}(?= (\p{L}+(?:[^\Wius]s|ów|ek))${WORD_END})`,
+  raw`(?=[1-9])${behind(ANY_DAY)}(?<!^(?:we? )?\S+ )\d{3,4}(?= (\p{L}+(?:[^\Wius]s|ów|ek)|people|osób|sztuk|stron|zdjęć)${WORD_END})`,
   "giu",
 );
 
