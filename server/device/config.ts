@@ -16,6 +16,8 @@ export type SessionToken = {
   taskId: number;
   /** How the task had ended already when the agent was started on it. Earlier versions didn't note it. */
   taskEnding?: string | null;
+  /** The Done when items that the task had by then. */
+  doneWhen?: string[];
   issuedAt: string;
   expires: number;
 };

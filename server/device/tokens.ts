@@ -30,10 +30,12 @@ export function issueSessionToken(
   sessionId: string,
   taskId: number,
   taskEnding: string | null = null,
+  doneWhen?: string[],
 ): string {
   const token = `tns_${randomBytes(32).toString("base64url")}`;
   const key = digest(token).toString("hex");
-  const entry = { sessionId, taskId, taskEnding, issuedAt: nowStamp(), expires: Date.now() + LIFETIME_MS };
+  const times = { issuedAt: nowStamp(), expires: Date.now() + LIFETIME_MS };
+  const entry = { sessionId, taskId, taskEnding, doneWhen, ...times };
   revokeSessionTokens([sessionId]);
   updateDevice(({ sessionTokens }) => ({ sessionTokens: { ...sessionTokens, [key]: entry } }));
   return token;

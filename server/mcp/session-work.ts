@@ -78,7 +78,8 @@ export function noteDoneWhen({ id, doneWhen }: Task, session?: Session | null): 
     ? caller.taskId === id && caller.sessionId
     : session && isOwnAgent(session) && session.id;
   if (!reader) return false;
-  const known = doneWhenRead.get(reader) ?? doneWhen;
+  // The planner may have been updated since it read them.
+  const known = doneWhenRead.get(reader) ?? tokenOfSession(reader)?.doneWhen ?? doneWhen;
   doneWhenRead.set(reader, doneWhen);
   return !isDeepStrictEqual(known, doneWhen);
 }

@@ -243,7 +243,7 @@ async function openAgain(
   let problem: string | null;
   try {
     const scripts = sessionFolder(id);
-    const token = issueSessionToken(id, task.id, endingOf(task));
+    const token = issueSessionToken(id, task.id, endingOf(task), task.doneWhen);
     const material = await launchMaterial({ scripts, session: known, task, kind, token, folder });
     await store.updateSession(id, { ...changed(material.conversation), folder });
     problem = await openTerminal({ scripts, folder, title, token, ...material });

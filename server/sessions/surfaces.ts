@@ -47,7 +47,7 @@ function throwIf(problem: string | null): void {
 
 async function inTerminal({ session, task, folder, scripts, title, reason }: Opening): Promise<string> {
   const { id, agent } = session;
-  const token = issueSessionToken(id, task.id, endingOf(task));
+  const token = issueSessionToken(id, task.id, endingOf(task), task.doneWhen);
   const material = await launchMaterial({ scripts, session, task, kind: "start", token, folder });
   const text = `Opened ${AGENT_LABEL[agent]} in a terminal on ${thisComputer()}: ${reason}. Waiting for the agent to check in.`;
   await store.addSessionEvent(id, "started", text);

@@ -428,6 +428,11 @@ test("an agent that answers other Done when items than the task has by now hears
   expect(await agent.call("finish_task", handBack)).toContain("1 of 1 Done when item met");
   expect(await store.latestReport(taskId)).toMatchObject({ criteria: [{ text: "It is fast" }] });
 
+  // The server that it was started by has ended since.
+  const { id } = await store.createSession({ taskId, agent: "claude" });
+  const older = await connectAgent({ token: issueSessionToken(id, taskId, null, ["It opens"]) });
+  expect(await older.call("finish_task", handBack)).toBe(`${changed} It is fast`);
+
   // What the user's own agent writes itself is no news to it.
   const own = { ...handBack, task: (await store.createTask({ title: "Sand", doneWhen: ["Smooth"] })).key };
   await owner.call("start_task", { task: own.task });
