@@ -79,6 +79,8 @@ test("marks count after white space, and the last of several decides", () => {
     ["Gym at 7 on mondays", { title: "Gym", weekly: true, date: "2026-03-09T07:00" }],
     ["Gym on mondays", { title: "Gym", weekly: true, date: "2026-03-09" }],
     ["Yoga mon & thu 7pm", { title: "Yoga mon & thu 7pm", date: "2026-03-09T19:00" }],
+    ["Call Smith & Co monday", { title: "Call Smith & Co", date: "2026-03-09" }],
+    ["Gym & every monday a swim", { title: "Gym & a swim", weekly: true }],
     [
       "Trening co wtorek i czwartek o 18",
       { title: "Trening co wtorek i czwartek o 18", weekly: true, date: "2026-03-10T18:00" },

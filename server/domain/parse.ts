@@ -215,7 +215,7 @@ function withLeadIn({ index, text }: Pick<FoundDate, "index" | "text">, typed: s
   const before = typed.slice(0, index);
   const after = readable.slice(index + text.length);
   const leadIn =
-    /(?<![^\s(]|& |\b(?:to|the|ko[ńn]ca) )(?:(?:w dniu|no later than|(?:due )?\p{L}+(?: the)?)\s+|@\s*)$/iu.exec(
+    /(?<![^\s(]|& (?=co )|\b(?:to|the|ko[ńn]ca) )(?:(?:w dniu|no later than|(?:due )?\p{L}+(?: the)?)\s+|@\s*)$/iu.exec(
       before,
     )?.[0] ?? "";
   const leadsOn =
