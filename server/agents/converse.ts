@@ -44,11 +44,11 @@ export async function converse<Answer>(
 }
 
 async function* messagesIn(output: Readable): AsyncGenerator<Entry> {
-  let length = 0;
+  let bytes = 0;
   let unfinished = "";
   for await (const text of output.iterator({ destroyOnReturn: false })) {
-    length += text.length;
-    if (length > MOST_OUTPUT) return;
+    bytes += Buffer.byteLength(text);
+    if (bytes > MOST_OUTPUT) return;
     const lines = (unfinished + text).split("\n");
     unfinished = lines.pop()!;
     yield* lines.map((line) => recordOf(readJson(line))).filter((message) => message !== null);

@@ -34,8 +34,8 @@ export const textOf = (value: unknown) => (typeof value === "string" && value ? 
 
 /** In milliseconds that a date can have; 0 if unknown. */
 export function timeOf(value: unknown): number {
-  const time = typeof value === "string" ? Date.parse(value) : Number(value);
-  return Math.abs(time) <= 8.64e15 ? time : 0;
+  const time = typeof value === "string" ? Date.parse(value) : value;
+  return typeof time === "number" && Math.abs(time) <= 8.64e15 ? time : 0;
 }
 
 export function matches(value: unknown, form: RegExp): value is string {

@@ -6,8 +6,9 @@ import {
   usesCloud,
 } from "../account/connection.ts";
 import { isNotSignedIn } from "../account/not-signed-in.ts";
+import { DRIVERS } from "../agents/driver.ts";
 import { checkThisDevice, refreshAgentModels, saveTools } from "../agents/tools.ts";
-import { AGENTS } from "../domain/agents.ts";
+import { AGENTS, CLOUD_LABEL } from "../domain/agents.ts";
 import { refreshFolders } from "../folders/folder-scan.ts";
 import { linkProjects } from "../folders/links.ts";
 import { mcpUrl } from "../process/address.ts";
@@ -18,7 +19,7 @@ import { asOneRequest } from "../process/request.ts";
 import { stop } from "../process/stop.ts";
 import { store } from "../store/facade.ts";
 import { syncThisDevice } from "./account-sync.ts";
-import { pollClouds } from "./cloud.ts";
+import { pollCloud } from "./cloud.ts";
 import { checkSessions } from "./health.ts";
 
 const SECOND = 1000;
@@ -39,7 +40,9 @@ export function startBackground(): void {
   });
   runEvery(5 * MINUTE, "agent models", () => Promise.all(AGENTS.map(refreshAgentModels)));
   runEvery(5 * SECOND, "account sync", syncAccount, { rests: true });
-  runEvery(MINUTE, "cloud check", pollClouds);
+  for (const agent of AGENTS.filter((one) => DRIVERS[one].launch.cloud.tasks)) {
+    runEvery(MINUTE, /* not translated */ `${CLOUD_LABEL[agent]} check`, () => pollCloud(agent));
+  }
   runEvery(MINUTE, "project links", linkProjects);
   runEvery(MINUTE, "agent sign-ins", readAgentSignIns, { planner: true });
 }

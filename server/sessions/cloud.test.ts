@@ -5,7 +5,7 @@ import { randomId } from "../device/random-id.ts";
 import { inAccount } from "../store/both-stores.testing.ts";
 import { store } from "../store/facade.ts";
 import { agentsComputer } from "./agents-computer.testing.ts";
-import { pollClouds } from "./cloud.ts";
+import { pollCloud } from "./cloud.ts";
 
 const account = inAccount();
 
@@ -42,7 +42,7 @@ test("what Codex cloud has finished waits for the user, with what it changed", a
     await store.updateSession(session.id, { url: link(id) });
     sessions.push(session);
   }
-  await pollClouds();
+  await pollCloud("codex");
   for (const [at, { id, taskId }] of sessions.entries()) {
     const [, status, note] = cases[at]!;
     expect(await store.getSession(id)).toMatchObject({ note });

@@ -1,18 +1,13 @@
 import { DRIVERS } from "../agents/driver.ts";
 import { cliCommand, localTools } from "../agents/tools.ts";
 import { deviceConfig } from "../device/config.ts";
-import { AGENTS } from "../domain/agents.ts";
 import { nowStamp } from "../domain/dates.ts";
 import type { Agent } from "../domain/types.ts";
 import { store, together } from "../store/facade.ts";
 import { finishTask } from "./lifecycle.ts";
 
-/** Hands over what agents in the cloud have done since the last look. Nobody there can tell the planner. */
-export async function pollClouds(): Promise<void> {
-  for (const agent of AGENTS) await poll(agent);
-}
-
-async function poll(agent: Agent): Promise<void> {
+/** Hands over what the agent has done in its cloud since the last look. Nobody there can tell the planner. */
+export async function pollCloud(agent: Agent): Promise<void> {
   const { tasks } = DRIVERS[agent].launch.cloud;
   const { deviceId } = deviceConfig();
   if (!tasks || !deviceId || !localTools()[agent].cli) return;
