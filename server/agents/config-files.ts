@@ -13,6 +13,7 @@ export type Config = Record<string, unknown>;
 export type InFolder = {
   /** With the words that list them. Some start only once the user has approved them: null while undecided. */
   servers: { text: string; listed: { name: string; approved?: boolean | null }[] }[];
+  /** In `.claude/skills`, as the page says. */
   skills: number;
   hooks: string[];
   plugins: string[];

@@ -7,24 +7,10 @@ import { setTimeout as pause } from "node:timers/promises";
 import { holdsAny } from "../device/folders.ts";
 import type { Agent } from "../domain/types.ts";
 import { processWide } from "../process/process-wide.ts";
+import { SESSION_VARS } from "./claude/session-vars.ts";
 
 /** What an agent sets for the programs it starts: one that has these believes it runs inside that session. */
-const HOST_SESSION: Record<Agent, readonly string[]> = {
-  claude: [
-    "CLAUDECODE",
-    "CLAUDE_CODE_CHILD_SESSION",
-    "CLAUDE_CODE_ENTRYPOINT",
-    "CLAUDE_CODE_SESSION_ID",
-    "CLAUDE_CODE_HOST_SESSION_ID",
-    "CLAUDE_CODE_MESSAGING_SOCKET",
-    "CLAUDE_CODE_MESSAGING_TOKEN",
-    "CLAUDE_CODE_SSE_PORT",
-    "CLAUDE_CODE_EXECPATH",
-    "CLAUDE_CODE_SESSION_ATTENDED",
-    "CLAUDE_PID",
-  ],
-  codex: [],
-};
+const HOST_SESSION: Record<Agent, readonly string[]> = { claude: SESSION_VARS, codex: [] };
 export const HOST_SESSION_VARS = Object.values(HOST_SESSION).flat();
 
 const SERVERS_OWN =

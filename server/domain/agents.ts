@@ -12,8 +12,8 @@ export const DOER_LABEL: Record<Doer, string> = { ...AGENT_LABEL, human: "You" }
 export const APP_LABEL: Record<Agent, string> = { claude: "Claude app", codex: "Codex app" };
 export const CLOUD_LABEL: Record<Agent, string> = { claude: "Claude Code on the web", codex: "Codex cloud" };
 
-/** What pulls a session out of the agent's cloud into a terminal; null where it stays there. */
-export const CLOUD_PULL: Record<Agent, string | null> = { claude: "claude --teleport", codex: null };
+/** The option of the agent's tool that pulls a session out of its cloud; null where it stays there. */
+export const CLOUD_PULL: Record<Agent, string | null> = { claude: "--teleport", codex: null };
 
 export const HARNESS_LABEL: Record<Harness, string> = {
   "claude-cli": "Claude Code",
@@ -83,7 +83,7 @@ export function surfaceOf(chosen: Surface | null | undefined, tools?: AgentTools
   return chosen ?? (tools?.app && !tools.cli ? "desktop" : "terminal");
 }
 
-export const harnessAgent = (harness: Harness) => harness.split("-")[0] as Agent;
+export const harnessAgent = (harness: Harness) => harness.replace(/-\w+$/, "") as Agent;
 
 export const mcpReaches = (link: McpLink) => link === "connected" || link === "old" || link === "cloud";
 

@@ -164,7 +164,7 @@ export async function noteEnvironment(session: Session, task: Task, given: Envir
   }
 
   const isLaunched = sessionCaller()?.sessionId === session.id && folder;
-  if (!isLaunched || !sorted || !DRIVERS[agent].following.namesServers) return;
+  if (!isLaunched || !sorted || !DRIVERS[agent].settings.namesServers) return;
   const chosen = projectServers(task.projectId);
   // Tools carry the names of their servers with other signs.
   const keyOf = (name: string) => name.replace(/[^\w-]/g, "_");

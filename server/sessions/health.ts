@@ -1,6 +1,6 @@
 import { DRIVERS } from "../agents/driver.ts";
+import type { Found, Observation, Unheard } from "../agents/heard.ts";
 import { issueEvent } from "../agents/issues.ts";
-import type { Found, Observation, Unheard } from "../agents/news.ts";
 import { runsHere } from "../agents/this-device.ts";
 import { cutOffExpired } from "../device/tokens.ts";
 import { AGENT_LABEL, APP_LABEL, desktopStartText } from "../domain/agents.ts";
@@ -65,7 +65,7 @@ export async function checkSessions(): Promise<boolean> {
   const found = new Map<string, Found>();
   const inTerminal = sessions.filter(({ surface }) => surface === "terminal");
   for (const [agent, own] of Map.groupBy(inTerminal, ({ agent }) => agent)) {
-    const { turns } = DRIVERS[agent].following;
+    const { turns } = DRIVERS[agent].running;
     const sought = own.map((session) => ({
       id: session.id,
       conversation: conversationOf(session),
@@ -135,7 +135,7 @@ function unheardSignal(session: Session, events: SessionEvent[], found: Found | 
   const unheard: Unheard | null =
     turn?.kind === "waiting"
       ? { at: turn.at, kind: "turn" }
-      : (DRIVERS[session.agent].following.unheard?.(conversationOf(session)) ?? null);
+      : (DRIVERS[session.agent].running.unheard?.(conversationOf(session)) ?? null);
   return unheard && unheard.at >= momentOf(last.at) ? unheard : null;
 }
 

@@ -1,7 +1,7 @@
 import { setTimeout } from "node:timers/promises";
 import { conversationFolder, conversationStart, conversationsTold } from "../agents/conversations.ts";
 import { DRIVERS } from "../agents/driver.ts";
-import type { Locks, OpenConversation } from "../agents/news.ts";
+import type { Locks, OpenConversation } from "../agents/heard.ts";
 import { cliCommand } from "../agents/tools.ts";
 import { isUuid } from "../device/random-id.ts";
 import {
@@ -95,9 +95,9 @@ async function lookAt(sessions: readonly Session[]): Promise<void> {
 
 /** What the agent's programs have open; null when it can't tell. */
 const programsOf = async (agent: Agent): Promise<OpenConversation[] | null> =>
-  (await DRIVERS[agent].following.programs?.(cliCommand(agent))) ?? null;
+  (await DRIVERS[agent].running.programs?.(cliCommand(agent))) ?? null;
 
-const locksOf = (agent: Agent): Locks | null => DRIVERS[agent].following.locks?.() ?? null;
+const locksOf = (agent: Agent): Locks | null => DRIVERS[agent].running.locks?.() ?? null;
 
 /**
  * Whether an agent that locks its conversations is gone. It also gives a lock back a minute after its user went on with

@@ -1,6 +1,6 @@
 /* not translated */
 import { DRIVERS } from "../agents/driver.ts";
-import { type Launch, type LaunchMaterial, TELEMETRY_VAR } from "../agents/launching.ts";
+import { type Launch, type LaunchMaterial, TELEMETRY_VAR } from "../agents/launch-material.ts";
 import { agentEnv } from "../agents/process.ts";
 import { cliCommand, ensureCliKnown, localTools } from "../agents/tools.ts";
 import { MCP_NAME } from "../domain/agents.ts";
@@ -18,10 +18,10 @@ type Given = Pick<Launch, "scripts" | "session" | "task" | "kind" | "token" | "f
 export async function launchMaterial(given: Given): Promise<LaunchMaterial> {
   const { session, task, kind, token } = given;
   const { id, agent } = session;
-  const { needsVersion, launch } = DRIVERS[agent].launch;
+  const { needsVersion, material } = DRIVERS[agent].launch;
   if (needsVersion) await ensureCliKnown(agent);
   const hasTelemetry = Object.entries(agentEnv()).some(([name, value]) => value && TELEMETRY_VAR.test(name));
-  return launch({
+  return material({
     ...given,
     tool: cliCommand(agent),
     version: localTools()[agent].cli?.version,

@@ -9,7 +9,7 @@ import { folderProblem } from "../device/folders.ts";
 import { isRandomId, isUuid } from "../device/random-id.ts";
 import { sessionFolder } from "../device/session-files.ts";
 import { issueSessionToken } from "../device/tokens.ts";
-import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL } from "../domain/agents.ts";
+import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL, CLOUD_PULL } from "../domain/agents.ts";
 import { isNeutralEvent, reopenedText } from "../domain/attention.ts";
 import { endingOf } from "../domain/counts.ts";
 import { momentOf } from "../domain/dates.ts";
@@ -115,7 +115,7 @@ const ONE_PLACE = "If its earlier terminal is still open, go on there, or close 
 /** Whether the conversation may be open elsewhere. The session can't go on where its agent wouldn't open it again. */
 async function mayBeOpen({ id, agent, cliSessionId }: Session): Promise<boolean> {
   if (!cliSessionId) return false;
-  const open = await DRIVERS[agent].following.isOpen(cliSessionId, cliCommand(agent));
+  const open = await DRIVERS[agent].running.isOpen(cliSessionId, cliCommand(agent));
   if (typeof open === "string") refuse(open);
   if (open !== null) return open;
   // Who has handed work back tells no more of its end.
@@ -173,7 +173,7 @@ export function resumeProblem(session: Session, target: Surface | null, reopen =
 /** Why the session's agent can't be opened there on this computer. */
 export function openProblem({ agent }: Session, surface: Surface): string | null {
   // Another cloud is opened by its address.
-  return surface === "cloud" && DRIVERS[agent].launch.cloud.tasks ? null : installProblem(agent, surface);
+  return surface === "cloud" && !CLOUD_PULL[agent] ? null : installProblem(agent, surface);
 }
 
 const agentProblem = async (session: Session, task: Task, surface: Surface): Promise<string | null> =>
@@ -218,15 +218,16 @@ const OPEN: Record<Surface, (continued: Continued) => Promise<string>> = {
   },
 
   async cloud({ session: { id, agent, url }, task, folder }) {
-    const { cloud } = DRIVERS[agent].launch;
-    if (cloud.tasks) {
-      refuseIf(await openUrl(cloud.tasks.isLink(url) ? url : cloud.page));
+    const { page, tasks } = DRIVERS[agent].launch.cloud;
+    const pull = CLOUD_PULL[agent];
+    if (!pull) {
+      refuseIf(await openUrl(tasks?.isLink(url) ? url : page));
       return `Opened ${CLOUD_LABEL[agent]}`;
     }
-    const command = `${cliCommand(agent)} ${cloud.pull}`;
+    const command = `${cliCommand(agent)} ${pull}`;
     const title = safeText(`${task.key} · teleport`, 60);
     refuseIf(await openTerminal({ scripts: sessionFolder(id), folder, title, command }));
-    return `Opened a terminal to pull the cloud session in (${agent} ${cloud.pull})`;
+    return `Opened a terminal to pull the cloud session in (${agent} ${pull})`;
   },
 };
 

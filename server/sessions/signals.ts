@@ -1,6 +1,6 @@
 import { DRIVERS } from "../agents/driver.ts";
+import type { Heard, HookKind, Need, Signal } from "../agents/heard.ts";
 import { issueEvent } from "../agents/issues.ts";
-import type { Heard, HookKind, Need, Signal } from "../agents/news.ts";
 import { isUuid } from "../device/random-id.ts";
 import { cutOffSessions } from "../device/tokens.ts";
 import { AGENT_LABEL } from "../domain/agents.ts";
@@ -133,7 +133,7 @@ export async function permissionAsked({ sessionId, hookedId, payload }: HookCall
 }
 
 const hear = (session: Session, kind: HookKind, payload: HookCall["payload"]): Heard | null =>
-  DRIVERS[session.agent].following.hear(kind, payload, conversationOf(session));
+  DRIVERS[session.agent].hooks.hear(kind, payload, conversationOf(session));
 
 /** An agent whose turn is over waits for no permission: one that was refused in its terminal is told by nothing else. */
 const ENDS_TURN: readonly Signal[] = ["stop", "turn", "failure", "prompt"];
@@ -181,7 +181,7 @@ async function record(session: Session, kind: Signal, heard: Heard): Promise<voi
     case "tool":
       await endAnsweredHolds(sessionId, heard);
       // That of a turn's last tool may be heard after its end.
-      if (runAside(session) && Date.now() - restsSince(sessionId) < LATE_MS) return;
+      if (!inOrder(session) && Date.now() - restsSince(sessionId) < LATE_MS) return;
       return goOn(sessionId);
     case "failure": {
       const issue = issueEvent(session.agent, heard.issue ?? "error");
@@ -212,11 +212,11 @@ function delegates(sessionId: string, { goesOn = false }: Heard): boolean {
   return goesOn;
 }
 
-const runAside = ({ agent }: Session) => DRIVERS[agent].following.runAside;
+const inOrder = ({ agent }: Session) => DRIVERS[agent].hooks.inOrder;
 
 /** What a turn asks at once may be heard before that it began. */
 async function asksAlready(session: Session): Promise<boolean> {
-  const attention = runAside(session) ? attentionOf(await store.sessionEvents(session.id)) : null;
+  const attention = inOrder(session) ? null : attentionOf(await store.sessionEvents(session.id));
   const asks = attention?.kind === "permission" || attention?.kind === "question";
   return asks && Date.now() - momentOf(attention.at) < LATE_MS;
 }

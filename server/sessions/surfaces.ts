@@ -1,6 +1,6 @@
 import { basename } from "node:path";
 import { DRIVERS } from "../agents/driver.ts";
-import type { CloudTasks } from "../agents/launching.ts";
+import type { CloudTasks } from "../agents/launch-material.ts";
 import { openUrl } from "../agents/process.ts";
 import { cliCommand } from "../agents/tools.ts";
 import { deviceConfig } from "../device/config.ts";

@@ -1,5 +1,5 @@
 import { DRIVERS } from "../agents/driver.ts";
-import type { Count } from "../agents/news.ts";
+import type { Count } from "../agents/heard.ts";
 import { matches, recordOf, recordsOf } from "../domain/json.ts";
 import type { Session } from "../domain/types.ts";
 import { addTokens, NO_TOKENS, tokenTotal } from "../domain/usage.ts";
@@ -19,7 +19,7 @@ type Use = Record<Count, number> & { models: Set<string> };
 /** By conversation; null stands for the one that the session is known for. */
 type Export = Map<string | null, Use>;
 
-const METRICS = new Map(Object.values(DRIVERS).flatMap(({ following }) => Object.entries(following.metrics)));
+const METRICS = new Map(Object.values(DRIVERS).flatMap(({ hooks }) => Object.entries(hooks.metrics)));
 
 /** Adds what an agent exported to what its session used. */
 export async function recordUsage(sessionId: string, metrics: unknown, cli: string | null): Promise<void> {

@@ -234,7 +234,10 @@ function notesOnWhatHappens(
       ]),
     );
   } else if (pull) {
-    say("terminal", t("A terminal on {0} pulls the cloud session and its branch in ({1}).", [name, pull]));
+    say(
+      "terminal",
+      t("A terminal on {0} pulls the cloud session and its branch in ({1}).", [name, `${agent} ${pull}`]),
+    );
   } else if (surface === "desktop" && agent) {
     const app = t(APP_LABEL[agent]);
     say(

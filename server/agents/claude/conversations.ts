@@ -4,7 +4,7 @@ import { subfolders } from "../../device/folders.ts";
 import { isUuid } from "../../device/random-id.ts";
 import { matches, recordOf, recordsOf, textOf, timeOf } from "../../domain/json.ts";
 import { keysOf } from "../config-files.ts";
-import { type Tool, toolOf } from "../news.ts";
+import { type Tool, toolOf } from "../heard.ts";
 import { breathe } from "../pace.ts";
 import { recordIn, roamingDir } from "../places.ts";
 import type { Conversation, Entry, File, WorkTrace } from "../transcripts.ts";

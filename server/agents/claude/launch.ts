@@ -9,8 +9,8 @@ import { SESSION_TOOL_NAMES } from "../../domain/session-tools.ts";
 import { safeText } from "../../domain/text.ts";
 import type { ModelSelection } from "../../domain/types.ts";
 import { mcpUrl } from "../../process/address.ts";
-import type { Launch, LaunchMaterial } from "../launching.ts";
-import { hooksFor } from "./following.ts";
+import type { Launch, LaunchMaterial } from "../launch-material.ts";
+import { hooksFor } from "./hooks.ts";
 import { isTelemetrySet, mcpEntry, serversFor } from "./settings.ts";
 
 export const needsVersion = false;
@@ -23,9 +23,9 @@ export const appLink = {
     conversation ? `claude://resume?session=${conversation}` : "claude://code/needs-input",
 };
 
-export const cloud = { page: "https://claude.ai/code", send: "--cloud", pull: "--teleport" };
+export const cloud = { page: "https://claude.ai/code", send: "--cloud" };
 
-export function launch(launch: Launch): LaunchMaterial {
+export function material(launch: Launch): LaunchMaterial {
   const { tool, model, scripts, session, task, kind, token, folder, prompt } = launch;
   const known = kind !== "changes" && isUuid(session.cliSessionId) ? session.cliSessionId : null;
   const conversation = known ?? randomUUID();

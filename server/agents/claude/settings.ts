@@ -12,7 +12,7 @@ import { mcpUrl } from "../../process/address.ts";
 import { processWide } from "../../process/process-wide.ts";
 import type { Config, InFolder } from "../config-files.ts";
 import { editConfig, keysOf, listed, realPath, skillsIn } from "../config-files.ts";
-import { TELEMETRY_VAR } from "../launching.ts";
+import { TELEMETRY_VAR } from "../launch-material.ts";
 import { recordIn } from "../places.ts";
 import { execLine } from "../process.ts";
 
@@ -25,6 +25,7 @@ const managedSettings = () =>
   join(process.env.ProgramFiles || "C:\\Program Files", "ClaudeCode", "managed-settings.json");
 
 export const client = "claude-code";
+export const namesServers = true;
 
 export function mcpEntry(name: string) {
   const entry = recordOf(recordOf(readConfig()?.mcpServers)?.[name]);

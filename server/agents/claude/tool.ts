@@ -16,6 +16,7 @@ export const installed = () => [
 
 export const app = {
   package: "Claude",
+  tool: null,
   unpacked: () => join(localDir(), "AnthropicClaude", "claude.exe"),
 };
 

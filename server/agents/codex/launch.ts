@@ -9,13 +9,14 @@ import { amountOf, readJson, recordOf, recordsOf } from "../../domain/json.ts";
 import { cut, safeText } from "../../domain/text.ts";
 import type { ModelSelection, Task } from "../../domain/types.ts";
 import { mcpUrl } from "../../process/address.ts";
-import { type CloudTasks, isAtLeast, type Launch, type LaunchMaterial } from "../launching.ts";
+import { type CloudTasks, isAtLeast, type Launch, type LaunchMaterial } from "../launch-material.ts";
 import { execLine, runCommand } from "../process.ts";
-import { hookSettings, REVIEW_HOOKS, writeHook } from "./following.ts";
+import { hookSettings, REVIEW_HOOKS, writeHook } from "./hooks.ts";
 import { isTelemetrySet, mcpEntry, serversOff } from "./settings.ts";
 
 /** Without its hooks nobody would hear of the end of a session that starts right after this server. */
 export const needsVersion = true;
+export const keepsFor = null;
 
 export const appLink = {
   start: (path: string, prompt: string) => `codex://new?${new URLSearchParams({ path, prompt })}`,
@@ -25,7 +26,7 @@ export const appLink = {
 /** A setting of Codex as an argument. It takes the value as TOML. */
 const override = (setting: string) => `-c "${setting.replaceAll('"', '\\"')}"`;
 
-export function launch(launch: Launch): LaunchMaterial {
+export function material(launch: Launch): LaunchMaterial {
   const { tool, version, model, scripts, session, task, kind, token, folder, prompt, hooks } = launch;
   const auth = writeHeaderFile(scripts, token);
   const hasHooks = isAtLeast([0, 150], version) ?? false;

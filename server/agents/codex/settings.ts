@@ -18,6 +18,8 @@ export const ownFolders = /^(?:\.codex|Documents[\\/]Codex)(?:[\\/]|$)/i;
 export const configFile = () => join(dir(), "config.toml");
 
 export const client = "codex-mcp-client";
+export const namesServers = false;
+export const trustCheck = null;
 
 export const signIn = {
   opened: "Codex and its app use Tavrenly Cloud. Allow it in the browser page the new terminal opens.",

@@ -11,7 +11,7 @@ export const installed = () => [
   join(roamingDir(), "npm", "codex.cmd"),
 ];
 
-export const app = { package: "OpenAI.Codex", tool: join("app", "resources", "codex.exe") };
+export const app = { package: "OpenAI.Codex", tool: join("app", "resources", "codex.exe"), unpacked: null };
 
 export const login = {
   question: "login status",

@@ -1,7 +1,7 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join, resolve } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { Signal } from "../../agents/news.ts";
+import type { Signal } from "../../agents/heard.ts";
 import { updateDevice } from "../../device/config.ts";
 import { dataDir } from "../../device/data-dir.ts";
 import { issueSessionToken } from "../../device/tokens.ts";

@@ -106,7 +106,7 @@ function Buttons({ item, work, action: { run, pending }, write }: ButtonsProps) 
       {surface === "cloud" && pull && !failed && (
         <Button
           disabled={pending}
-          title={t("Pulls the cloud session and its branch into a terminal ({0})", [pull])}
+          title={t("Pulls the cloud session and its branch into a terminal ({0})", [`${agent} ${pull}`])}
           onClick={resume}
         >
           <Icon name="terminal" size={14} />

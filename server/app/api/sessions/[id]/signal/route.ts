@@ -1,4 +1,4 @@
-import { SIGNALS, type Signal } from "../../../../../agents/news.ts";
+import { SIGNALS, type Signal } from "../../../../../agents/heard.ts";
 import { holdsPermission } from "../../../../../sessions/asks.ts";
 import { addressOf, bodyOf, hookCaller, nothing } from "../../../../../sessions/hook-request.ts";
 import { recordSignal } from "../../../../../sessions/signals.ts";

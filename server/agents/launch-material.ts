@@ -32,11 +32,8 @@ export type LaunchMaterial = {
   hint?: string;
 };
 
-/** Sessions get into its cloud, and back, by options of the tool in a terminal, or as tasks that nobody sees. */
-export type Cloud = { page: string } & (
-  | { send: string; pull: string; tasks?: undefined }
-  | { tasks: CloudTasks }
-);
+/** Sessions get into its cloud by an option of the tool in a terminal, or as tasks that nobody sees. */
+export type Cloud = { page: string } & ({ send: string; tasks?: undefined } | { tasks: CloudTasks });
 
 export type CloudTasks = {
   /** Whether the tool has the commands for them. */
