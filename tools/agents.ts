@@ -2,10 +2,11 @@ import { spawn } from "node:child_process";
 import { once } from "node:events";
 import { mkdirSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import type { Agent } from "../server/domain/types.ts";
 import { buildAppWhenChanged } from "./app.ts";
 import { runPackage } from "./packages.ts";
 
-const PACKAGES: Record<string, string> = { claude: "@anthropic-ai/claude-code", codex: "@openai/codex" };
+const PACKAGES: Record<Agent, string> = { claude: "@anthropic-ai/claude-code", codex: "@openai/codex" };
 
 const USAGE = `npm run agents -- [claude | codex | codex@0.164.0 …]     the planner with the real agents
 
@@ -18,7 +19,7 @@ export default async function agents(wanted: string[]) {
   if (process.platform !== "linux") return console.log("Only Linux can keep the agents to themselves.");
   await buildAppWhenChanged();
   for (const name of named) {
-    const [agent = "", version = "latest"] = name.split("@");
+    const [agent, version = "latest"] = name.split("@") as [Agent, string?];
     const programs = await install(agent, version);
     const code = programs ? await alone([join(import.meta.dirname, "agents/way.ts"), agent, programs]) : 1;
     if (code !== 0) process.exitCode = 1;
@@ -26,8 +27,8 @@ export default async function agents(wanted: string[]) {
 }
 
 /** The folder with the agent's program; null when it can't be installed. */
-async function install(agent: string, version: string): Promise<string | null> {
-  const name = PACKAGES[agent]!;
+async function install(agent: Agent, version: string): Promise<string | null> {
+  const name = PACKAGES[agent];
   const folder = join(import.meta.dirname, "../dist/agents", `${agent}-${version}`);
   // Claude Code's own script puts its program in place.
   const options = ["--global", "--prefix", folder, `--allow-scripts=${name}`, "--no-audit", "--no-fund"];

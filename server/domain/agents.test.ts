@@ -1,5 +1,8 @@
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import {
+  AGENTS,
   agentOf,
   canRun,
   codexEnvProblem,
@@ -9,6 +12,11 @@ import {
   SURFACES,
   surfaceOf,
 } from "./agents.ts";
+
+test("lint knows every agent by name", () => {
+  const rule = readFileSync(join(import.meta.dirname, "../../tools/agent-names.grit"), "utf8");
+  expect(rule).toContain(`(?:${AGENTS.join("|")})`);
+});
 
 test("a task's own agent goes before its project's, and the user's own work has none", () => {
   expect(agentOf({ agent: "human" }, "codex")).toBe(null);
