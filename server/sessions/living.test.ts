@@ -208,9 +208,10 @@ test("Claude Code that was sent to the background goes on when its terminal is c
   const { id, key } = await newSession("claude", 11);
   opens(11, `${key} Task`);
   opens(21, `${key} Task`, "busy");
-  expect(await goesOnWithout(id, conversation(11))).toBe(true);
+  const goesOn = async (left: string) => goesOnWithout((await store.getSession(id))!, left);
+  expect(await goesOn(conversation(11))).toBe(true);
   expect(await stateOf({ id })).toEqual(["running", 21, "picked_up"]);
-  expect(await goesOnWithout(id, conversation(21))).toBe(false);
+  expect(await goesOn(conversation(21))).toBe(false);
 
   // Under a name that the user gave it since.
   opens(21, "Mine", "idle");

@@ -297,9 +297,8 @@ async function end(session: Session, conversations = conversationsOf(session)): 
  * Whether the agent goes on with a session whose program ends. Its user may have sent it to the background first, where
  * another program works with a copy of the conversation.
  */
-export async function goesOnWithout(sessionId: string, left: unknown): Promise<boolean> {
-  const session = await store.getSession(sessionId);
-  if (!session || !isUuid(left) || !(await mayAsk(session))) return false;
+export async function goesOnWithout(session: Session, left: unknown): Promise<boolean> {
+  if (!isUuid(left) || !(await mayAsk(session))) return false;
   // The program that ends may still be listed.
   const open = (await programsOf(session.agent))?.filter(({ conversation }) => conversation !== left) ?? [];
   const own = await ownIn(open, session);

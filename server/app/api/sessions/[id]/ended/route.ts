@@ -12,11 +12,12 @@ export async function POST(request: Request, { params }: { params: Promise<{ id:
   const log = (failure: unknown) => console.error("[ombrisk] session end", failure);
   const end = async () => {
     const session = await store.getSession(sessionId);
-    const heard = session && DRIVERS[session.agent].hooks.hear("ended", payload, null);
+    if (!session) return;
+    const { goesOn, conversation } = DRIVERS[session.agent].hooks.hear("ended", payload, null) ?? {};
     // It only goes on once it has this answer.
-    if (heard?.goesOn) followToNext(sessionId).catch(log);
+    if (goesOn) followToNext(sessionId).catch(log);
     // Whoever resumed the session meanwhile has given it another token.
-    else if (!(await goesOnWithout(sessionId, heard?.conversation)) && (await hookCaller(request))) {
+    else if (!(await goesOnWithout(session, conversation)) && (await hookCaller(request))) {
       await noteEnded(sessionId, address.hookedId);
     }
   };
