@@ -5,6 +5,8 @@ import type { Agent, AgentExtras, AgentLogin, AgentTools, Doer, Harness, McpLink
 export const SURFACES = ["terminal", "desktop", "cloud"] as const satisfies Surface[];
 
 export const AGENT_LABEL: Record<Agent, string> = { claude: "Claude Code", codex: "Codex" };
+/** Where there is little room. */
+export const SHORT_AGENT: Record<Agent, string> = /* not translated */ { claude: "Claude", codex: "Codex" };
 export const AGENTS = Object.keys(AGENT_LABEL) as Agent[];
 /** Who works on what nobody was chosen for. */
 export const DEFAULT_AGENT: Agent = "claude";

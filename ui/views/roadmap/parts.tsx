@@ -1,12 +1,12 @@
 import Link from "next/link";
 import type { ComponentProps, CSSProperties } from "react";
+import { SHORT_AGENT } from "../../../server/domain/agents.ts";
 import { fmtDay, fmtShort } from "../../../server/domain/date-words.ts";
 import { projectColor } from "../../../server/domain/palette.ts";
 import type { Agent, Area, Doer, Project } from "../../../server/domain/types.ts";
 import { AreaMark, Diamond } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { cx, Dot } from "../../shell/ui.tsx";
-import { SHORT_AGENT } from "../sessions/words.ts";
 import { fill, tint } from "../task-look.ts";
 import { doneShare, type Placement } from "./placement.ts";
 

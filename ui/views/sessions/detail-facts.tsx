@@ -1,6 +1,6 @@
 import { memo, type ReactNode } from "react";
 import type { SessionItem, SessionWork } from "../../../server/app/data/sessions.ts";
-import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL } from "../../../server/domain/agents.ts";
+import { AGENT_LABEL, APP_LABEL, CLOUD_LABEL, SHORT_AGENT } from "../../../server/domain/agents.ts";
 import { endedByYou, environmentText, eventLine, mcpProblemsOf } from "../../../server/domain/attention.ts";
 import { dateOnly, fmtSpan } from "../../../server/domain/dates.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
@@ -10,7 +10,7 @@ import { longWhen } from "../../sessions/sentences.ts";
 import { AgentIcon, SurfaceIcon } from "../../shell/icons.tsx";
 import { useTranslation } from "../../shell/language.tsx";
 import { cx } from "../../shell/ui.tsx";
-import { durationText, SHORT_AGENT } from "./words.ts";
+import { durationText } from "./words.ts";
 
 const CONVERSATION: Record<Agent, string> = { claude: "Claude session", codex: "Codex session" };
 

@@ -3,6 +3,7 @@
 import { useSearchParams } from "next/navigation";
 import { startTransition, useCallback, useEffect, useOptimistic, useRef, useState } from "react";
 import type { SessionItem, SessionsData, StartableTask } from "../../../server/app/data/sessions.ts";
+import { SHORT_AGENT } from "../../../server/domain/agents.ts";
 import { wordsTo } from "../../sessions/answer-forms.tsx";
 import { startSessionOrAsk } from "../../sessions/start.ts";
 import { useAction } from "../../shell/action.ts";
@@ -20,7 +21,6 @@ import { SessionDetail } from "./detail.tsx";
 import { OutsideSessionRow, outsideTitle } from "./outside.tsx";
 import { SentRequests } from "./sent-requests.tsx";
 import { SessionRow } from "./session-row.tsx";
-import { SHORT_AGENT } from "./words.ts";
 
 /** The user's agents at work: which wait for them, which go on and which have ended. */
 export function SessionsView({ data }: { data: Packed<SessionsData> }) {

@@ -11,7 +11,6 @@ import { offText } from "../../../server/domain/computers.ts";
 import { dayDiff, momentOf, parseLocal, timeOf, toStamp } from "../../../server/domain/dates.ts";
 import { isLiveSession } from "../../../server/domain/sessions.ts";
 import type { Translator } from "../../../server/domain/translate.ts";
-import type { Agent } from "../../../server/domain/types.ts";
 import {
   handBackSentence,
   longWhen,
@@ -21,8 +20,6 @@ import {
 } from "../../sessions/sentences.ts";
 
 /* What the sessions page says of a session. `now` is the view's clock, a local stamp like all its times. */
-
-export const SHORT_AGENT: Record<Agent, string> = /* not translated */ { claude: "Claude", codex: "Codex" };
 
 /** For rows: 14:05, yesterday 14:05 or Tue 3 Mar. */
 export function shortWhen(stamp: string, now: string, t: Translator): string {
