@@ -4,7 +4,7 @@ import { putStandInsFirst } from "../../platform/stand-ins.testing.ts";
 import { agentFiles } from "./agent-files.testing.ts";
 import { modelFlags as claudeFlags } from "./claude/launch.ts";
 import { modelFlags as codexFlags } from "./codex/launch.ts";
-import { readModels } from "./tools.ts";
+import { readAgentCatalog } from "./tools.ts";
 
 let files: ReturnType<typeof agentFiles>;
 
@@ -37,7 +37,7 @@ test("Claude Code's answer is found among what else it prints, and it ends by it
   const claude = tool(`({ request_id }) => print({ type: "system" }, "{ broken", "[1]",
     { type: "control_response", response: { request_id: "other", response: {} } },
     { type: "control_response", response: { request_id, response: { models: [{ value: "opus", displayName: "Opus" }] } } })`);
-  expect(await readModels("claude", claude)).toMatchObject({
+  expect(await readAgentCatalog("claude", claude)).toMatchObject({
     available: true,
     models: [{ id: "opus", name: "Opus" }],
   });
@@ -53,14 +53,14 @@ test("Codex is asked for page after page, but not for ever", async () => {
       print({ id, result: { data: [{ model: "m" + number }], nextCursor: ${next} } });
     }
   }`;
-  const three = await readModels("codex", tool(page("number < 2 ? String(number + 1) : null")));
+  const three = await readAgentCatalog("codex", tool(page("number < 2 ? String(number + 1) : null")));
   expect(three.models.map(({ id }) => id)).toEqual(["m0", "m1", "m2"]);
   expect(heard().map((line) => JSON.parse(line).method)).toEqual([
     "initialize",
     "initialized",
     ...Array(3).fill("model/list"),
   ]);
-  expect((await readModels("codex", tool(page("String(number + 1)")))).models).toHaveLength(10);
+  expect((await readAgentCatalog("codex", tool(page("String(number + 1)")))).models).toHaveLength(10);
 });
 
 test("a tool that refuses, breaks off or floods leaves the models unknown", async () => {
@@ -71,9 +71,9 @@ test("a tool that refuses, breaks off or floods leaves the models unknown", asyn
     `() => process.stdout.write("x".repeat(2_000_001))`,
   ];
   for (const answer of answers) {
-    expect(await readModels("codex", tool(answer))).toMatchObject({ available: false, models: [] });
+    expect(await readAgentCatalog("codex", tool(answer))).toMatchObject({ available: false, models: [] });
   }
-  expect(await readModels("codex", null)).toMatchObject({ available: false });
+  expect(await readAgentCatalog("codex", null)).toMatchObject({ available: false });
 });
 
 test("each agent's own answer becomes a model list", async () => {
@@ -84,7 +84,7 @@ test("each agent's own answer becomes a model list", async () => {
     serviceTiers: [{ id: "flex", name: "Flex" }],
   };
   const codex = (...data: object[]) =>
-    readModels("codex", tool(`({ id }) => print({ id, result: { data: ${JSON.stringify(data)} } })`));
+    readAgentCatalog("codex", tool(`({ id }) => print({ id, result: { data: ${JSON.stringify(data)} } })`));
   expect(await codex(gpt, { ...gpt, model: "old", hidden: true })).toMatchObject({
     available: true,
     models: [{ id: "gpt", name: "GPT", efforts: ["low", "high"], speeds: [{ id: "flex", name: "Flex" }] }],
@@ -95,7 +95,7 @@ test("each agent's own answer becomes a model list", async () => {
   const claude = async (answer: object) => {
     const response = JSON.stringify({ models: [opus], ...answer });
     const answers = `({ request_id }) => print({ type: "control_response", response: { request_id, response: ${response} } })`;
-    const { efforts, speeds } = (await readModels("claude", tool(answers))).models[0]!;
+    const { efforts, speeds } = (await readAgentCatalog("claude", tool(answers))).models[0]!;
     return [efforts, speeds.map(({ id }) => id)];
   };
   expect(await claude({ fast_mode_state: "off" })).toEqual([[], ["standard", "fast"]]);

@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { agentFiles, slashed } from "./agent-files.testing.ts";
-import { isTelemetrySet as claudeTelemetrySet, serversFor } from "./claude/settings.ts";
-import { isTelemetrySet as codexTelemetrySet, serversOff } from "./codex/settings.ts";
+import { claudeServers, isTelemetrySet as claudeTelemetrySet } from "./claude/settings.ts";
+import { codexServersOff, isTelemetrySet as codexTelemetrySet } from "./codex/settings.ts";
 import { agentExtras, folderExtras, serverChoices, sortReported } from "./extras.ts";
 
 let files: ReturnType<typeof agentFiles>;
@@ -49,8 +49,8 @@ test("an agent's own extras are listed, without the planner's server and what is
     skills: 0,
     hooks: ["SessionStart", "Stop"],
   });
-  expect(serversOff(repository, [])).toEqual(["files"]);
-  expect(serversOff(repository, ["files"])).toEqual([]);
+  expect(codexServersOff(repository, [])).toEqual(["files"]);
+  expect(codexServersOff(repository, ["files"])).toEqual([]);
 });
 
 test("a folder's servers are a choice once the user approved them, and its own word on one counts first", () => {
@@ -105,7 +105,7 @@ test("a folder's servers are a choice once the user approved them, and its own w
     codex: ["local"],
   });
   expect(serverChoices(null)).toEqual({ claude: ["mine", "users"], codex: [] });
-  expect(serversFor(repository, ["users", "both", "shared", "barred", "mine", "constructor"])).toEqual({
+  expect(claudeServers(repository, ["users", "both", "shared", "barred", "mine", "constructor"])).toEqual({
     both: { from: "entry" },
     mine: { from: "entry" },
     shared: { from: "folder" },

@@ -4,8 +4,8 @@ import type { IssueKind } from "./issues.ts";
 // What is heard of agents at work, whichever they are.
 
 /** What their hooks tell of at one address. Others have addresses of their own. */
-export const SIGNALS = ["start", "prompt", "tool", "stop", "failure", "notify", "turn"] as const;
-export type Signal = (typeof SIGNALS)[number];
+export const HOOK_KINDS = ["start", "prompt", "tool", "stop", "failure", "notify", "turn"] as const;
+export type Signal = (typeof HOOK_KINDS)[number];
 export type HookKind = Signal | "permission" | "ended";
 
 export type Heard = {

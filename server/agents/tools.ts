@@ -160,7 +160,7 @@ async function probe(agent: Agent): Promise<Probed> {
   const [login, cloud] = tool
     ? await Promise.all([askForLogin(agent, tool), tasks?.areKnown(tool) ?? true])
     : [loginOf(null), true];
-  const models = await readModels(agent, login.state === "in" ? tool : null);
+  const models = await readAgentCatalog(agent, login.state === "in" ? tool : null);
   return { cli: cli && { ...cli, ...(!cloud && { cloud }) }, login, models };
 }
 
@@ -218,7 +218,7 @@ async function askForLogin(agent: Agent, tool: string): Promise<AgentLogin> {
 }
 
 /** The models that the agent's account offers, asked of its own tool. */
-export async function readModels(agent: Agent, tool: string | null): Promise<AgentCatalog> {
+export async function readAgentCatalog(agent: Agent, tool: string | null): Promise<AgentCatalog> {
   const models = tool && (await DRIVERS[agent].tool.models(tool).catch(() => null));
   return modelCatalogOf({ checkedAt: new Date().toISOString(), available: true, models })!;
 }

@@ -118,7 +118,7 @@ export const LAUNCHED =
   /^(Task title: .{1,200}\. Use the task title as the session name\. )?Tavrenly task [A-Z][A-Z0-9]{1,7}-\d+, session [0-9a-f]{16}/;
 
 /** What the user wrote in a message, without what the agents wrap around it or put before it. */
-export function promptIn(content: unknown): string | null {
+export function promptText(content: unknown): string | null {
   const texts = Array.isArray(content) ? recordsOf(content).map(({ text }) => text) : [content];
   const prompts = texts.map((text) => (typeof text === "string" ? text.trim() : ""));
   return prompts.find((prompt) => !/^(<|Caveat:|# AGENTS\.md|$)/.test(prompt)) ?? null;

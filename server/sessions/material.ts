@@ -20,7 +20,9 @@ export async function launchMaterial(given: Given): Promise<LaunchMaterial> {
   const { id, agent } = session;
   const { needsVersion, material } = DRIVERS[agent].launch;
   if (needsVersion) await ensureCliKnown(agent);
-  const hasTelemetry = Object.entries(agentEnv()).some(([name, value]) => value && TELEMETRY_VAR.test(name));
+  const telemetryInEnv = Object.entries(agentEnv()).some(
+    ([name, value]) => value && TELEMETRY_VAR.test(name),
+  );
   return material({
     ...given,
     tool: cliCommand(agent),
@@ -28,7 +30,7 @@ export async function launchMaterial(given: Given): Promise<LaunchMaterial> {
     model: checkedModelSelection(task.modelSettings),
     prompt: firstPrompt(task, id, kind),
     hooks: `${localOrigin()}/api/sessions/${id}`,
-    telemetry: hasTelemetry
+    telemetry: telemetryInEnv
       ? null
       : {
           OTEL_EXPORTER_OTLP_METRICS_HEADERS: `Authorization=Bearer ${token}`,

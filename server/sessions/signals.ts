@@ -140,8 +140,10 @@ const ENDS_TURN: readonly Signal[] = ["stop", "turn", "failure", "prompt"];
 
 const LATE_MS = 2_000;
 
+type HookSignal = HookCall & { kind: Signal };
+
 /** Turns what a hook tells into the session's events. Codex tells of one stop twice at the same time. */
-export const recordSignal = ({ sessionId, hookedId, kind, payload }: HookCall & { kind: Signal }) =>
+export const recordSignal = ({ sessionId, hookedId, kind, payload }: HookSignal) =>
   inTurn("signals", sessionId, async () => {
     const session = sessionId === hookedId ? await store.getSession(sessionId) : null;
     const heard = session && hear(session, kind, payload);

@@ -8,8 +8,8 @@ import { type Tool, toolOf } from "../heard.ts";
 import { breathe } from "../pace.ts";
 import { recordIn, roamingDir } from "../places.ts";
 import type { Conversation, Entry, File, WorkTrace } from "../transcripts.ts";
-import { endsOf, filesSince, LAUNCHED, lastEntries, lineAt, promptIn } from "../transcripts.ts";
-import { dir, readConfig } from "./settings.ts";
+import { endsOf, filesSince, LAUNCHED, lastEntries, lineAt, promptText } from "../transcripts.ts";
+import { claudeConfig, dir } from "./settings.ts";
 
 /** One folder for each folder worked in, with one file for each conversation. */
 export const transcripts = () => join(dir(), "projects");
@@ -55,7 +55,7 @@ export async function* recent(since: number): AsyncGenerator<Conversation> {
     const cli = textOf(cliSessionId) ?? undefined;
     const transcript = cli && inTool.get(cli);
     if (cli) inTool.delete(cli);
-    const summary = transcript ? summaryOf(transcript) : null;
+    const summary = transcript ? claudeSummary(transcript) : null;
 
     const folder = textOf(session.originCwd) ?? textOf(session.cwd) ?? summary?.folder;
     const named = textOf(session.title);
@@ -69,14 +69,14 @@ export async function* recent(since: number): AsyncGenerator<Conversation> {
   // Those of the app are taken out by now.
   for (const [ref, file] of inTool) {
     await breathe();
-    const { folder, first, title, ended, startedAt, typed } = summaryOf(file);
+    const { folder, first, title, ended, startedAt, typed } = claudeSummary(file);
     if (!typed || !folder || !first || LAUNCHED.test(first)) continue;
     const activeAt = file.changedAt;
     yield { harness: "claude-cli", ref, folder, ended, title: title ?? first, startedAt, activeAt };
   }
 }
 
-function summaryOf({ path, changedAt }: File) {
+function claudeSummary({ path, changedAt }: File) {
   const { head, tail } = endsOf(path);
   const entries = [...head, ...tail];
   const begun = entries
@@ -101,7 +101,7 @@ function summaryOf({ path, changedAt }: File) {
 
 function promptOf({ message }: Entry): string | null {
   const content = recordOf(message)?.content;
-  return recordsOf(content).some(({ type }) => type === "tool_result") ? null : promptIn(content);
+  return recordsOf(content).some(({ type }) => type === "tool_result") ? null : promptText(content);
 }
 
 function isTyped({ entrypoint, turnOrigin, origin }: Entry): boolean {
@@ -117,7 +117,7 @@ export async function* traces(): AsyncGenerator<WorkTrace> {
     const at = timeOf(lastActivityAt) || timeOf(createdAt);
     yield { folder: originCwd || cwd, source: "claude-app", at };
   }
-  for (const folder of keysOf(readConfig()?.projects)) {
+  for (const folder of keysOf(claudeConfig()?.projects)) {
     const worked = join(transcripts(), folder.replace(/[^a-zA-Z0-9]/g, "-"));
     let at = 0;
     for await (const { changedAt } of filesSince(0, worked, 0, /\.jsonl$/)) at = Math.max(at, changedAt);

@@ -11,7 +11,7 @@ import type { ModelSelection } from "../../domain/types.ts";
 import { mcpUrl } from "../../process/address.ts";
 import type { Launch, LaunchMaterial } from "../launch-material.ts";
 import { hooksFor } from "./hooks.ts";
-import { isTelemetrySet, mcpEntry, serversFor } from "./settings.ts";
+import { claudeServers, isTelemetrySet, mcpEntry } from "./settings.ts";
 
 export const needsVersion = false;
 export const keepsFor = 30 * 24 * 3_600_000;
@@ -33,7 +33,7 @@ export function material(launch: Launch): LaunchMaterial {
   const headers = { Authorization: `Bearer ${token}` };
   const mcp = writeJson(scripts, "mcp.json", {
     mcpServers: {
-      ...(chosen && serversFor(folder, chosen)),
+      ...(chosen && claudeServers(folder, chosen)),
       // Set up under its old name too, the planner would answer as the user's own agent: nothing listens there.
       ...(!chosen &&
         mcpEntry(OLD_MCP_NAME) && { [OLD_MCP_NAME]: { type: "http", url: "http://127.0.0.1:9/renamed" } }),

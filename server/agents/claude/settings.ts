@@ -28,7 +28,7 @@ export const client = "claude-code";
 export const namesServers = true;
 
 export function mcpEntry(name: string) {
-  const entry = recordOf(recordOf(readConfig()?.mcpServers)?.[name]);
+  const entry = recordOf(recordOf(claudeConfig()?.mcpServers)?.[name]);
   const authorization = recordOf(entry?.headers)?.Authorization;
   return entry && { url: entry.url, hasToken: authorization === `Bearer ${deviceConfig().ownerToken}` };
 }
@@ -40,7 +40,7 @@ export const signIn = {
     "Claude Code uses Tavrenly Cloud for all your projects. Now run claude mcp login tavrenly in a terminal and allow it in the browser.",
 };
 
-export const servers = () => keysOf(readConfig()?.mcpServers);
+export const servers = () => keysOf(claudeConfig()?.mcpServers);
 
 export const extras = () => extrasIn([userSettings()]);
 
@@ -75,11 +75,11 @@ function extrasIn(settings: (Config | null)[]): { plugins: string[]; hooks: stri
 }
 
 /** The chosen servers as Claude Code is to start them: what a folder says of one counts before the user's own. */
-export function serversFor(folder: string, chosen: readonly string[]): Record<string, unknown> {
+export function claudeServers(folder: string, chosen: readonly string[]): Record<string, unknown> {
   const approval = approvals(folder);
   const local = recordOf(localServers(folder));
   const shared = recordOf(sharedServers(folder));
-  const users = recordOf(readConfig()?.mcpServers);
+  const users = recordOf(claudeConfig()?.mcpServers);
   const definitions = listed(chosen, chosen.length).map((name) => {
     const places = [local, approval(name) === true ? shared : null, users];
     return [name, places.map((servers) => entryOf(servers, name)).find((definition) => definition !== null)];
@@ -101,12 +101,12 @@ const userSettings = () => recordIn(join(dir(), "settings.json"));
 const folderSettings = (folder: string) =>
   ["settings.local.json", "settings.json"].map((name) => recordIn(join(folder, ".claude", name)));
 
-const localServers = (folder: string) => folderEntry(readConfig(), folder)?.mcpServers;
+const localServers = (folder: string) => claudeFolderEntry(claudeConfig(), folder)?.mcpServers;
 const sharedServers = (folder: string) => recordIn(join(folder, ".mcp.json"))?.mcpServers;
 
 /** Whether the user has approved a server of the folder's `.mcp.json`; null while undecided. */
 function approvals(folder: string): (name: string) => boolean | null {
-  const sources = [folderEntry(readConfig(), folder), ...folderSettings(folder), userSettings()];
+  const sources = [claudeFolderEntry(claudeConfig(), folder), ...folderSettings(folder), userSettings()];
   const namedIn = (list: string) => new Set(sources.flatMap((source) => strings(source?.[list])));
   const disabled = namedIn("disabledMcpjsonServers");
   const enabled = namedIn("enabledMcpjsonServers");
@@ -120,7 +120,7 @@ const entryOf = (record: Config | null, name: string) =>
 const held = processWide("claude-config", () => ({ stamp: "", config: null as Config | null }));
 
 /** Claude Code's configuration, read again once it changes. Null when it can't be read. */
-export function readConfig(): Config | null {
+export function claudeConfig(): Config | null {
   const file = configFile();
   try {
     const { mtimeMs, size } = statSync(file);
@@ -142,7 +142,7 @@ const withSlashes = (path: string) => path.replaceAll("\\", "/");
 const entriesOf = new WeakMap<Config, Map<string, Config | null>>();
 
 /** What Claude Code keeps about one folder. */
-function folderEntry(config: Config | null, folder: string): Config | null {
+function claudeFolderEntry(config: Config | null, folder: string): Config | null {
   if (!config) return null;
   let entries = entriesOf.get(config);
   if (!entries) {
@@ -154,7 +154,7 @@ function folderEntry(config: Config | null, folder: string): Config | null {
 }
 
 export function trustCheck(): (folder: string) => boolean {
-  const config = readConfig();
+  const config = claudeConfig();
   if (!config) return () => false;
   const trusted = new Set(
     Object.entries(recordOf(config.projects) ?? {})
@@ -207,7 +207,7 @@ function configIn(text: string): Config | null {
 
 const failed = (error: string): ActionResult => ({ ok: false, error });
 
-export async function connect(tool: string, toCloud: boolean): Promise<ActionResult> {
+async function connectClaudeCode(tool: string, toCloud: boolean): Promise<ActionResult> {
   if (await problemWith(tool, "--version")) {
     const command = agentCommandFor("claude");
     return failed(
@@ -228,6 +228,8 @@ export async function connect(tool: string, toCloud: boolean): Promise<ActionRes
   const message = "Connected Claude Code for all your projects. New Claude Code sessions can use Tavrenly.";
   return { ok: true, message };
 }
+
+export { connectClaudeCode as connect };
 
 const UNSAFE_IN_ARGUMENTS = ['"', "%", "^", "&", "|", "<", ">", "!"];
 

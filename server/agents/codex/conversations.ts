@@ -2,7 +2,7 @@ import { join } from "node:path";
 import { readJson, recordOf, recordsOf, textOf, timeOf } from "../../domain/json.ts";
 import { recordIn, textIn } from "../places.ts";
 import type { Conversation, Entry, WorkTrace } from "../transcripts.ts";
-import { endsOf, filesSince, LAUNCHED, lineAt, promptIn, startOf } from "../transcripts.ts";
+import { endsOf, filesSince, LAUNCHED, lineAt, promptText, startOf } from "../transcripts.ts";
 import { configFile, dir } from "./settings.ts";
 
 /** One file for each conversation, in folders of years, months and days. */
@@ -35,7 +35,7 @@ export async function* recent(since: number): AsyncGenerator<Conversation> {
       .filter(({ type }) => type === "response_item")
       .map(({ payload }) => recordOf(payload) ?? {})
       .filter(({ type, role }) => type === "message" && role === "user")
-      .map(({ content }) => promptIn(content))
+      .map(({ content }) => promptText(content))
       .find(Boolean);
     if (!first || LAUNCHED.test(first)) continue;
     const lastTurn = tail

@@ -68,7 +68,7 @@ const SCRIPT = [
 const UNSAFE_IN_HOOK = ['"', "'", "`", "$", "%", "!", "^", "&", "|", "<", ">", ";"];
 
 /** The script that all Codex sessions share, written anew when it isn't as it should be. Null when it can't be used. */
-export function writeHook(): string | null {
+export function writeCodexHook(): string | null {
   const script = join(dataDir(), "codex-hook.cmd");
   if (holdsAny(script, UNSAFE_IN_HOOK)) return null;
   if (textIn(script) === SCRIPT) return script;

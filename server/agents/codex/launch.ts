@@ -11,8 +11,8 @@ import type { ModelSelection, Task } from "../../domain/types.ts";
 import { mcpUrl } from "../../process/address.ts";
 import { type CloudTasks, isAtLeast, type Launch, type LaunchMaterial } from "../launch-material.ts";
 import { execLine, runCommand } from "../process.ts";
-import { hookSettings, REVIEW_HOOKS, writeHook } from "./hooks.ts";
-import { isTelemetrySet, mcpEntry, serversOff } from "./settings.ts";
+import { hookSettings, REVIEW_HOOKS, writeCodexHook } from "./hooks.ts";
+import { codexServersOff, isTelemetrySet, mcpEntry } from "./settings.ts";
 
 /** Without its hooks nobody would hear of the end of a session that starts right after this server. */
 export const needsVersion = true;
@@ -30,7 +30,7 @@ export function material(launch: Launch): LaunchMaterial {
   const { tool, version, model, scripts, session, task, kind, token, folder, prompt, hooks } = launch;
   const auth = writeHeaderFile(scripts, token);
   const hasHooks = isAtLeast([0, 150], version) ?? false;
-  const hook = hasHooks ? writeHook() : null;
+  const hook = hasHooks ? writeCodexHook() : null;
   const telemetry = hasHooks && !isTelemetrySet() ? launch.telemetry : null;
   const metrics = `otel.metrics_exporter={otlp-http={endpoint="${hooks}/usage",protocol="json"}}`;
   return {
@@ -60,7 +60,7 @@ function serversFor({ projectId }: Task, folder: string): string[] {
   const chosen = projectServers(projectId);
   const off = [
     ...(mcpEntry(OLD_MCP_NAME) ? [OLD_MCP_NAME] : []),
-    ...(chosen ? serversOff(folder, chosen) : []),
+    ...(chosen ? codexServersOff(folder, chosen) : []),
   ];
   const settings = [
     `${MCP_NAME}.url="${mcpUrl()}"`,

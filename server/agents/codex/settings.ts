@@ -56,7 +56,7 @@ export function mcpEntry(name: string) {
 }
 
 /** Codex takes no list of servers to start: those that weren't chosen are switched off by name. */
-export function serversOff(folder: string, chosen: readonly string[]): string[] {
+export function codexServersOff(folder: string, chosen: readonly string[]): string[] {
   const configs = [configFile(), join(folder, ".codex", "config.toml")];
   const names = configs.flatMap((file) => serversIn(textIn(file)));
   return listed(names, names.length, /^[\w-]{1,48}$/).filter((name) => !chosen.includes(name));
@@ -116,7 +116,7 @@ function keyText(key: string): string | null {
 }
 
 /** The CLI and the app share the file. */
-export async function connect(_tool: string, toCloud: boolean): Promise<ActionResult> {
+async function connectCodex(_tool: string, toCloud: boolean): Promise<ActionResult> {
   const ownerToken = lastingOwnerToken();
   if (!toCloud && !/^[\w-]+$/.test(ownerToken)) {
     const error = "Tavrenly's MCP token has characters Codex's config can't take. Make a new one first.";
@@ -153,6 +153,8 @@ export async function connect(_tool: string, toCloud: boolean): Promise<ActionRe
   }
   return { ok: true, message: "Connected Codex, its app included. New Codex sessions can use Tavrenly." };
 }
+
+export { connectCodex as connect };
 
 const OURS = new RegExp(`^[ \\t]*\\[mcp_servers\\.(["']?)(?:${MCP_NAME}|${OLD_MCP_NAME})\\1[.\\]]`);
 

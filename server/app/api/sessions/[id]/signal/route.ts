@@ -1,4 +1,4 @@
-import { SIGNALS, type Signal } from "../../../../../agents/heard.ts";
+import { HOOK_KINDS, type Signal } from "../../../../../agents/heard.ts";
 import { holdsPermission } from "../../../../../sessions/asks.ts";
 import { addressOf, bodyOf, hookCaller, nothing } from "../../../../../sessions/hook-request.ts";
 import { recordSignal } from "../../../../../sessions/signals.ts";
@@ -8,7 +8,7 @@ const TELLING: readonly Signal[] = ["stop", "failure", "notify", "turn", "start"
 
 export async function POST(request: Request, { params }: { params: Promise<{ id: string }> }) {
   const address = addressOf(request, (await params).id);
-  const kind = SIGNALS.find((one) => one === new URL(request.url).searchParams.get("kind"));
+  const kind = HOOK_KINDS.find((one) => one === new URL(request.url).searchParams.get("kind"));
   if (!address || !kind) return new Response(null, { status: 400 });
   const sessionId = await hookCaller(request);
   if (!sessionId) return nothing();
