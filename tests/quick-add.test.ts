@@ -75,9 +75,15 @@ test("a task that is begun on the way to a project belongs there", async () => {
     await page.keyboard.press("Enter");
   };
   const follow = (page: Page) => page.getByRole("link", { name: "Boat" }).click();
-  for (const goThere of [search, follow]) {
-    const page = await app.open("/today");
-    await page.route(`**/project/${id}*`, () => {});
+  const toRoadmap = (page: Page) => page.getByRole("main").getByRole("link", { name: "Roadmap" }).click();
+  const ways = [
+    ["/today", search],
+    ["/today", follow],
+    [`/project/${id}`, toRoadmap],
+  ] as const;
+  for (const [from, goThere] of ways) {
+    const page = await app.open(from);
+    await page.route(new RegExp(`/(project/|roadmap.p=)${id}`), () => {});
     await goThere(page);
     await page.keyboard.press("c");
     await page.keyboard.type("Buy sails");

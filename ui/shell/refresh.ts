@@ -10,18 +10,18 @@ export function showAddress(address: string | URL): void {
   ahead = location.href;
 }
 
-/** The paths of the page that was asked for last, and of the one that stood then. */
-let asked = { to: "", from: "" };
+/** The page that was asked for last, and the path of the one that stood then. */
+let asked: { to: URL; from: string } | undefined;
 
 /** The framework tells of every page that is asked for, whether by a link, a menu or the search. */
 export function onPageAsked(address: string): void {
   // Going to the new address of this page, a refresh would call the window back.
   ahead = null;
-  asked = { to: new URL(address, location.href).pathname, from: location.pathname };
+  asked = { to: new URL(address, location.href), from: location.pathname };
 }
 
-/** The path of the page that the user means: one that was asked for counts before it is there. */
-export const pathMeant = () => (asked.from === location.pathname ? asked.to : location.pathname);
+/** The address of the page that the user means: one that was asked for counts before it is there. */
+export const pageMeant = () => (asked?.from === location.pathname ? asked.to : location);
 
 /**
  * Reads the page's data again. After `showAddress` the framework goes to the new address first: it would take the

@@ -9,7 +9,7 @@ import { useKeyDown, useShellEvent } from "../shell/events.ts";
 import { addOnce, newReceipt } from "../shell/kept-text.ts";
 import { useTranslation } from "../shell/language.tsx";
 import { isPageCovered, isWriting } from "../shell/layers.ts";
-import { pathMeant } from "../shell/refresh.ts";
+import { pageMeant } from "../shell/refresh.ts";
 import { prepareEditor } from "./markdown-editor.tsx";
 import { quickAddProject } from "./open.ts";
 import { prepareParser } from "./parser.ts";
@@ -28,9 +28,11 @@ export function QuickAdd({ areas, projects }: QuickAddProps) {
   const { desktop } = useExecution();
 
   const openOnPage = () => {
-    const path = pathMeant();
-    const shown = path === location.pathname ? quickAddProject() : null;
-    open(defaultsOfPage(path, areas, projects, shown));
+    const { pathname, search } = pageMeant();
+    const isHere = pathname === location.pathname;
+    // The Roadmap's address names its project before that is shown.
+    const shown = isHere ? quickAddProject() : new URLSearchParams(search).get("p");
+    open(defaultsOfPage(pathname, areas, projects, shown));
   };
   useShellEvent("ombrisk:new", (defaults) => (defaults ? open(defaults) : openOnPage()));
 
