@@ -1,5 +1,5 @@
 import type { plannerActions } from "../server/app/actions/index.ts";
-import type { ActionResult } from "../server/domain/types.ts";
+import { loadPageMeant } from "./shell/refresh.ts";
 
 type Actions = typeof plannerActions;
 type Caller = {
@@ -17,17 +17,47 @@ export const actions = new Proxy({} as Caller, {
     (_, name: keyof Actions) =>
     (...given: unknown[]) => {
       // By the time that it is its turn, the page may show another one.
-      const [of, { by, isLeft }] = [plan, sent];
-      const made = { name, given, of, build: isLeft ? undefined : BUILD };
-      if (by) by.call = made;
-      else if (isGone) noteLastCall(made);
-      if (isLeft) return Promise.resolve({ ok: true });
-      const send = () => call(name, given, of, by?.receipt);
-      const turn = TURNS[name];
-      if (turn === "at once") return send();
-      return turn === "after all" ? afterAll(send) : inTurn(turn ?? recordOf(name, given[0]), send);
+      const call = { name, given, of: plan };
+      return hear(call) ? make(call) : Promise.resolve({ ok: true });
     },
 });
+
+export type Call = {
+  name: keyof Actions;
+  given: unknown[];
+  /** The plan whose records it is about. */
+  of: string;
+  /** The server does what has the same one once. The browser has a cookie of this name when it is done. */
+  receipt?: string;
+};
+
+/** Hears of a call before it is made, and may give it a receipt. Answers whether it is to be made now. */
+type Hear = (call: Call) => boolean;
+
+let hear: Hear = () => true;
+
+export function hearCalls(by: Hear): void {
+  hear = by;
+}
+
+/** Has `by` alone hear of the calls that `within` makes. */
+export function hearCallsOf<Answer>(within: () => Answer, by: Hear): Answer {
+  const before = hear;
+  hear = by;
+  try {
+    return within();
+  } finally {
+    hear = before;
+  }
+}
+
+/** For a call that was noted, too: it may be made again. */
+export function make(call: Call): Promise<unknown> {
+  const send = () => request(call);
+  const turn = TURNS[call.name];
+  if (turn === "at once") return send();
+  return turn === "after all" ? afterAll(send) : inTurn(turn ?? recordOf(call.name, call.given[0]), send);
+}
 
 /**
  * Calls about one record, which their first argument names, go one after another, and so do those of one name about
@@ -58,54 +88,8 @@ const TURNS: Partial<Record<keyof Actions, "at once" | "after all" | "order of p
 const recordOf = (name: string, id: unknown) =>
   typeof id === "number" || typeof id === "string" ? String(id) : name;
 
-export type Call = {
-  name: keyof Actions;
-  given: unknown[];
-  of: string;
-  /** Of the page that made it: none as long as it is only noted. */
-  build?: string;
-};
-
-const LAST_CALLS = "tavrenly:last-calls";
-
-/** In milliseconds. What a tab sent that is opened again later has arrived long ago. */
-const SOON = 60_000;
-
-const BUILD = process.env.TAVRENLY_BUILD ?? "";
-
-/** Whether another page takes this one's place right now. */
-let isGone = false;
-
-globalThis.addEventListener?.("pagehide", () => (isGone = true), true);
-globalThis.addEventListener?.("pageshow", () => (isGone = false), true);
-
-function noteLastCall(call: Call): void {
-  try {
-    const { calls = [] } = JSON.parse(sessionStorage.getItem(LAST_CALLS) ?? "{}");
-    const left = { at: Date.now(), calls: [...calls, call] };
-    sessionStorage.setItem(LAST_CALLS, JSON.stringify(left));
-  } catch {
-    // The browser has no room for it. Mostly it arrives.
-  }
-}
-
-/**
- * After an update the server refuses what the page before saves as it goes, such as a name that was being written, and
- * nobody is left to hear that: it is to be sent again from here.
- */
-export function refusedLastCalls(): (() => Promise<unknown>)[] {
-  const { at, calls = [] } = JSON.parse(sessionStorage.getItem(LAST_CALLS) ?? "{}");
-  sessionStorage.removeItem(LAST_CALLS);
-  if (Date.now() - at > SOON) return [];
-  const refused = (calls as Call[]).filter((call) => isOfPlan(call) && call.build !== BUILD);
-  return refused.map((call) => () => callAgain(call));
-}
-
 /** Whether the call is about records that this page shows, too. */
 export const isOfPlan = ({ of }: Call) => of === plan;
-
-export const callAgain = ({ name, given }: Call) =>
-  (actions[name] as (...given: unknown[]) => Promise<ActionResult>)(...given);
 
 /** The last call about each record, until it is answered. */
 const unanswered = new Map<string, Promise<unknown>>();
@@ -160,27 +144,6 @@ export function showPlan(shown = ""): void {
   plan = shown;
 }
 
-type Sent = {
-  /** The cookie that the browser gets once the call is done, also when the page is gone by then. */
-  receipt: string;
-  call?: Call;
-};
-
-let sent: { by?: Sent; isLeft?: boolean } = {};
-
-/**
- * Notes the call made in `send`, for the next page to make it again: one whose cookie the browser has isn't done again.
- * What `isLeft` to that page is only noted.
- */
-export function withReceipt<Answer>(by: Sent, send: () => Answer, isLeft = false): Answer {
-  sent = { by, isLeft };
-  try {
-    return send();
-  } finally {
-    sent = {};
-  }
-}
-
 let refreshes = 0;
 
 /** How many answers so far asked for a refresh. The runner compares, so an operation may answer what it likes. */
@@ -188,9 +151,10 @@ export const refreshesAsked = () => refreshes;
 
 const TIME_TO_READ = 2_000;
 
-/** For a page that is older than the server: loads it anew, once the user has read the answer. */
+/** For a page that is older than the server: loads it anew, once the user has read the answer, unless they leave it. */
 export function loadAgain(): string {
-  setTimeout(() => location.reload(), TIME_TO_READ);
+  const timer = setTimeout(loadPageMeant, TIME_TO_READ);
+  leaving.then(() => clearTimeout(timer));
   return "Tavrenly was updated. This page loads again; then repeat your change.";
 }
 
@@ -199,20 +163,20 @@ const SENT_AFTER_THE_PAGE = 60_000;
 
 export const NO_ANSWER = "Tavrenly doesn't answer. Try again in a moment.";
 
-/** Whether a call failed for want of an answer: it may well succeed later. */
+/** Whether a call failed for want of an answer, or since its page is too old: it may well succeed later. */
 export const hadNoAnswer = (failure: unknown) => failure instanceof NoAnswer;
 
 class NoAnswer extends Error {}
 
-async function call(name: string, given: unknown[], of: string, by = ""): Promise<unknown> {
+async function request({ name, given, of, receipt = "" }: Call): Promise<unknown> {
   const body = JSON.stringify(given);
   const response = await fetch(`/api/actions/${name}`, {
     method: "POST",
     headers: {
       "Content-Type": "application/json",
-      "x-tavrenly-build": BUILD,
+      "x-tavrenly-build": process.env.TAVRENLY_BUILD ?? "",
       "x-tavrenly-plan": of,
-      "x-tavrenly-receipt": by,
+      "x-tavrenly-receipt": receipt,
     },
     body,
     keepalive: new Blob([body]).size < SENT_AFTER_THE_PAGE,
@@ -222,7 +186,7 @@ async function call(name: string, given: unknown[], of: string, by = ""): Promis
   // What isn't JSON comes from somebody between the page and the server.
   const answer = await response.json().catch(() => undefined);
 
-  if (response.status === 409) throw new Error(loadAgain());
+  if (response.status === 409) throw new NoAnswer(loadAgain());
   if (answer?.refresh) refreshes += 1;
   // The computer's own server is there, but the account isn't.
   if (response.status === 503) throw new NoAnswer(answer?.error ?? NO_ANSWER);

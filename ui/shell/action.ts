@@ -17,14 +17,15 @@ export function toastOf(answer: Answer, okMessage?: string): Toast | null {
 }
 
 /** While the server is away every change fails: it is said again only once the last word of it has gone. */
-let awayToldAt = -Infinity;
+let told = { text: "", at: 0 };
 
 function toastOfFailure(failure: unknown): Toast | null {
+  const text = (failure instanceof Error && failure.message) || FAILED;
   if (hadNoAnswer(failure)) {
-    if (performance.now() - awayToldAt < ERROR_SHOWN) return null;
-    awayToldAt = performance.now();
+    if (text === told.text && performance.now() - told.at < ERROR_SHOWN) return null;
+    told = { text, at: performance.now() };
   }
-  return { text: (failure instanceof Error && failure.message) || FAILED, kind: "error" };
+  return { text, kind: "error" };
 }
 
 /** Calls `failed` when the server refuses a change or can't be reached, and hands its answer on. */

@@ -1,26 +1,37 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useSyncExternalStore } from "react";
+import { TASK_GONE } from "../../server/domain/tasks.ts";
 import type { ActionResult } from "../../server/domain/types.ts";
-import { type Call, withReceipt } from "../actions.ts";
+import { type Call, hadNoAnswer, hearCalls, hearCallsOf, isOfPlan, make } from "../actions.ts";
+import type { useAction } from "./action.ts";
 import { desktop } from "./bridge.ts";
 import { navigation } from "./history.ts";
 
-/* What the user typed stays until the server has it, whatever the page reads, closes or loads again meanwhile. */
+/*
+ * What the user typed stays until the server has it, whatever the page reads, closes or loads again meanwhile.
+ *
+ * A text is written until its field is left. Then it is sent, by a call that is made again until an answer comes: once
+ * the server is heard of, as the page goes, and on the next page. However often that is, the server does it once. What
+ * it takes is forgotten here, and what it refuses is written again.
+ */
 
 export type Typed = {
+  /** The name of its field. What was chosen as its page went has none. */
+  field: string;
   text: string;
-  /** The stored text that it began with. A setting that couldn't be saved has none: it stays in its field. */
+  /** The stored text that it began with, empty for what is added to a list. Others are sent by their user alone. */
   from?: string;
-  /** What was sent of it since, and may have arrived though no answer came back. */
-  sent?: string[];
-  /** On its way to the server, in place of this stored text. */
-  replaces?: string;
-  /** The cookie that the browser has once the server took it. What is added to a list has one as soon as it is typed. */
-  receipt?: string;
-  /** How it was sent. */
+  /** None while it is written. */
+  is?: "sent" | "unanswered" | "refused";
+  /**
+   * What saves it, once it is sent. What its page leaves half written has one, too: the next page makes it if the field
+   * doesn't come back.
+   */
   call?: Call;
 };
 
-const KEY = "tavrenly:typed-texts";
+export type Run = ReturnType<typeof useAction>["run"];
+
+const KEY = "tavrenly:texts";
 
 /** More than anybody is in the middle of writing. */
 const MOST = 100;
@@ -28,17 +39,14 @@ const MOST = 100;
 /** The desktop app shows the planner in one window, where what was typed outlasts the app. Browsers have many. */
 export const storage = () => (desktop() ? localStorage : sessionStorage);
 
-/** Typed texts that the server doesn't have yet, by the names of their fields. */
-const unsaved = new Map<string, Typed>();
+/** The newest last. */
+let texts: readonly Typed[] = [];
 
 /**
  * Whose plan the window shows, and so whose all this is: task 12 of an account is another than this computer's. What
  * was typed for somebody else waits in the browser until their plan is shown again.
  */
 let owner: string | undefined;
-
-/** The server refused it, or the last page was gone before it heard. */
-const untaken = new WeakSet<Typed>();
 
 /** The window loads anew for another owner. Until it has, its fields show that one's texts. */
 let isOver = false;
@@ -51,20 +59,13 @@ export function keepTextsOf(shown: string): boolean {
   if (typeof window === "undefined") return true;
   if (owner === undefined) {
     owner = shown;
-    for (const [name, typed] of leftAt(ownersKey(KEY))) {
-      unsaved.set(name, typed);
-      if (isToSave(typed)) untaken.add(typed);
-    }
-    // Whoever goes on in the field of what was added to a list would add it again.
-    settleArrived(({ replaces }) => replaces === undefined);
+    texts = [...leftAt(ownersKey(KEY)), ...texts];
   }
   isOver ||= owner !== shown;
   return !isOver;
 }
 
-const watchers = new Set<() => void>();
-
-function leftAt(key: string): [string, Typed][] {
+function leftAt(key: string): Typed[] {
   try {
     return JSON.parse(storage().getItem(key) ?? "[]");
   } catch {
@@ -72,52 +73,7 @@ function leftAt(key: string): [string, Typed][] {
   }
 }
 
-export const newReceipt = () => `tn_saved_${Math.random().toString(36).slice(2)}`;
-
-export const hasArrived = ({ receipt }: { receipt?: string }) =>
-  receipt !== undefined && document.cookie.includes(receipt);
-
-/** Every request carries what the browser remembers. */
-export function forget(receipt: string) {
-  // What is kept for its owner goes by it.
-  if (isOver) return;
-  // biome-ignore lint/suspicious/noDocumentCookie: every browser has it
-  document.cookie = `${receipt}=; path=/; max-age=0`;
-}
-
-/** What the last page couldn't send, and no field has taken up again. */
-export const leftTexts = () => [...unsaved].filter(([, typed]) => typed.call && untaken.has(typed));
-
-/** Other texts wait for their user to send them. */
-const isToSave = (typed: Typed) =>
-  (typed.from ?? typed.replaces ?? typed.receipt) !== undefined && !hasArrived(typed);
-
-export function keep(name: string, typed: Typed | null) {
-  if (isOver) return;
-  if (typed) unsaved.set(name, typed);
-  else unsaved.delete(name);
-  for (const watcher of watchers) watcher();
-  try {
-    storage().setItem(ownersKey(KEY), JSON.stringify([...unsaved].slice(-MOST)));
-  } catch {
-    // The browser has no room for a whole book. What it kept before would come back as if it were newer.
-    storage().removeItem(ownersKey(KEY));
-  }
-}
-
-/** After a failure, unless the user has typed something else since. */
-export function giveBack(name: string, typed: Typed) {
-  if ((unsaved.get(name) ?? typed).text !== typed.text) return;
-  untaken.add(typed);
-  keep(name, typed);
-}
-
-export const typedInto = (name: string): Typed | undefined => unsaved.get(name);
-
-export const keptText = (name: string): string | undefined => unsaved.get(name)?.text;
-
-/** Puts a text into a field, which may not be there yet. */
-export const keepText = (name: string, text: string): void => keep(name, text ? { text } : null);
+const watchers = new Set<() => void>();
 
 function watch(watcher: () => void) {
   watchers.add(watcher);
@@ -126,31 +82,150 @@ function watch(watcher: () => void) {
   };
 }
 
+function keepAll(next: readonly Typed[]): void {
+  if (isOver) return;
+  texts = next;
+  for (const watcher of watchers) watcher();
+  try {
+    storage().setItem(ownersKey(KEY), JSON.stringify(texts.slice(-MOST)));
+  } catch {
+    // The browser has no room for a whole book. What it kept before would come back as if it were newer.
+    storage().removeItem(ownersKey(KEY));
+  }
+}
+
+/** Puts a text in the place of another one, unless somebody has taken that, or behind all. */
+export function keep(before: Typed | undefined, next?: Typed): void {
+  const at = before ? texts.indexOf(before) : texts.length;
+  if (at >= 0 && (before || next)) keepAll(texts.toSpliced(at, before ? 1 : 0, ...(next ? [next] : [])));
+}
+
+/** The texts for which this page makes a call right now. */
+const underWay = new WeakSet<Typed>();
+
+/** What has yet to be sent from a field, or sent again. */
+export const unsentIn = (field: string): Typed[] =>
+  texts.filter((typed) => typed.field === field && !underWay.has(typed));
+
+/** What a field shows that adds to a list: the next one may be written before the last one has arrived. */
+export function writtenIn(field: string): Typed | undefined {
+  const newest = texts.findLast((typed) => typed.field === field);
+  return newest?.is === "sent" ? undefined : newest;
+}
+
+export const isSentFrom = (field: string) => texts.some((typed) => typed.field === field && typed.call);
+
+export const keptText = (field: string): string | undefined => writtenIn(field)?.text;
+
+/** Puts a text into a field, which may not be there yet. */
+export const keepText = (field: string, text: string): void =>
+  keep(writtenIn(field), text ? { field, text } : undefined);
+
+export const newReceipt = () => `tn_saved_${Math.random().toString(36).slice(2)}`;
+
+/** The browser has a receipt as a cookie once the server did what had it, also if the page was gone by then. */
+export const hasArrived = (receipt: string | undefined) =>
+  receipt !== undefined && document.cookie.includes(receipt);
+
+/** Every request carries what the browser remembers. */
+function forget(receipt: string) {
+  // What is kept for its owner goes by it.
+  if (isOver) return;
+  // biome-ignore lint/suspicious/noDocumentCookie: every browser has it
+  document.cookie = `${receipt}=; path=/; max-age=0`;
+}
+
+/** For what isn't kept here: done again with the same receipt, it is done once. */
+export async function addOnce(receipt: string, add: () => Promise<ActionResult>): Promise<ActionResult> {
+  const answer = await hearCallsOf(add, (call) => {
+    call.receipt = receipt;
+    return true;
+  });
+  forget(receipt);
+  return answer;
+}
+
+/** Sends a text by the call that `save` makes, if any. What `isHalfWritten` is left to the next page. */
+export function send(
+  written: Typed,
+  save: () => Promise<ActionResult> | undefined,
+  isHalfWritten = false,
+): Promise<ActionResult> | undefined {
+  let sent: Typed | undefined;
+  const answer = hearCallsOf(save, (call) => {
+    call.receipt = written.call?.receipt ?? newReceipt();
+    sent = { ...written, is: isHalfWritten ? undefined : "sent", call };
+    return !isHalfWritten;
+  });
+  keep(written, sent);
+  return sent && answer && !isHalfWritten ? untilTaken(sent, answer) : answer;
+}
+
+/** Sends what got no answer yet, here or on the page before. */
+export function sendAgain(run: Run): void {
+  isAway = false;
+  for (const typed of texts) {
+    const { call, field, is } = typed;
+    const isWritten = !is && fields.has(field);
+    if (!call || isWritten || underWay.has(typed) || !isOfPlan(call)) continue;
+    const sent: Typed = { ...typed, is: "sent" };
+    keep(typed, sent);
+    run(() => untilTaken(sent, make(call) as Promise<ActionResult>));
+  }
+}
+
+async function untilTaken(sent: Typed, answer: Promise<ActionResult>) {
+  underWay.add(sent);
+  const result = await answer.catch((failure) => {
+    if (!hadNoAnswer(failure)) return { ok: false, error: failure.message };
+    keep(sent, { ...sent, is: "unanswered" });
+    throw failure;
+  });
+  if (!result.ok) return { ...result, words: giveBack(sent, result.error === TASK_GONE) };
+  keep(sent);
+  forget(sent.call!.receipt!);
+  return result;
+}
+
+/** Lets a refused text be written again. Words that no field can take are answered, for the message to show them. */
+function giveBack(sent: Typed, isTaskGone: boolean): string | undefined {
+  const at = texts.indexOf(sent);
+  // Somebody has taken them.
+  if (at < 0) return;
+  const { field, text, from } = sent;
+  const next = texts.slice(at + 1).find((typed) => typed.field === field);
+  const hasField = field && (!isTaskGone || fields.has(field));
+  if (hasField && !next) {
+    keep(sent, { field, text, from, is: "refused" });
+    return;
+  }
+  // Whoever has written on has these words, too.
+  const isInNext = next?.from === text && !next.call;
+  if (isInNext) next.from = from;
+  keep(sent);
+  return isInNext || !text ? undefined : text;
+}
+
 /** The names of the fields that are there. */
 const fields = new Set<string>();
 
-export const hasField = (name: string) => fields.has(name);
-
-export function useTyped(name: string): string | undefined {
+/** The text of a field. One that shows a stored text shows what is on its way there, too. */
+export function useTyped(field: string, isStored = false): string | undefined {
   useLayoutEffect(() => {
-    fields.add(name);
+    fields.add(field);
     return () => {
-      fields.delete(name);
+      fields.delete(field);
     };
-  }, [name]);
+  }, [field]);
   return useSyncExternalStore(
     watch,
-    () => unsaved.get(name)?.text,
+    () => (isStored ? texts.findLast((typed) => typed.field === field) : writtenIn(field))?.text,
     () => undefined,
   );
 }
 
-/** Tries again what couldn't be saved, by the name of its field: its panel may be closed by now. */
-const failed = new Map<string, () => void>();
-
-export function saveOnceAnswered(name: string, save: () => void): void {
-  failed.set(name, save);
-}
+/** Whether another page takes this one's place right now. */
+let isGone = false;
 
 let isAway = false;
 
@@ -173,7 +248,8 @@ function goOn(): void {
 const ofOthers = () =>
   Object.keys(sessionStorage)
     .filter((key) => key.startsWith(KEY) && key !== ownersKey(KEY))
-    .flatMap((key) => leftAt(key).map(([, typed]) => typed));
+    .flatMap(leftAt)
+    .filter(({ from, call }) => from !== undefined && !hasArrived(call?.receipt));
 
 const written = new Set<() => boolean>();
 
@@ -189,56 +265,41 @@ export function useTabAsks(isWritten: () => boolean): void {
   }, []);
 }
 
+/** Whether nobody sends the text as the tab closes, or the server wouldn't take it. */
+const wouldBeLost = ({ field, from, is }: Typed) =>
+  isAway || is === "unanswered" || is === "refused" || (from !== undefined && !is && !fields.has(field));
+
 /** A browser's tab takes with it what it keeps: it asks before words are lost that the server hasn't taken. */
 function askFirst(event: BeforeUnloadEvent): void {
   if (desktop() || goesOn) return;
-  const isSilent = isAway || failed.size > 0;
-  const own = [...unsaved.values()].filter((typed) => isSilent || untaken.has(typed));
-  const texts = [...own, ...ofOthers().filter(isToSave)];
+  const lost = [...texts.filter(wouldBeLost), ...ofOthers()];
   const isWritten = [...written].some((isLost) => isLost());
-  if (isWritten || texts.some(({ text }) => text.trim())) event.preventDefault();
+  if (isWritten || lost.some(({ text }) => text.trim())) event.preventDefault();
 }
 
 if (globalThis.window) {
   window.addEventListener("beforeunload", askFirst);
   navigation()?.addEventListener("navigate", goOn);
+  window.addEventListener("pagehide", () => (isGone = true), true);
+  window.addEventListener("pageshow", () => (isGone = false));
+  // Nobody is left to hear what becomes of it.
+  hearCalls((call) => {
+    if (isGone) {
+      call.receipt = newReceipt();
+      keep(undefined, { field: "", text: "", is: "sent", call });
+    }
+    return true;
+  });
 }
 
-function settleArrived(which = (_: Typed) => true): void {
-  for (const [name, typed] of unsaved) {
-    if (!hasArrived(typed) || !which(typed)) continue;
-    keep(name, null);
-    forget(typed.receipt!);
-  }
-}
+const textsOf = (fields: string) =>
+  texts.filter(({ field, text }) => field.startsWith(fields) && text.trim());
 
-/** For whoever learns that the server answers. */
-export function saveFailedTexts(): void {
-  isAway = false;
-  settleArrived();
-  const tries = [...failed.values()];
-  failed.clear();
-  for (const save of tries) save();
-}
-
-const namesOf = (fields: string) => [...unsaved.keys()].filter((name) => name.startsWith(fields));
-
-export const hasTexts = (fields: string) => namesOf(fields).some((name) => unsaved.get(name)!.text.trim());
+export const hasTexts = (fields: string) => textsOf(fields).length > 0;
 
 /** Takes the words that were typed into a record's fields and never saved: the record is gone. */
 export function takeTexts(fields: string): string[] {
-  const names = namesOf(fields);
-  const texts = names.map((name) => unsaved.get(name)!.text);
-  for (const name of names) {
-    failed.delete(name);
-    keep(name, null);
-  }
-  return texts.filter((text) => text.trim());
-}
-
-/** A page that is left hears no answer. What it gives back to the next one, `add` only adds if it hasn't arrived. */
-export async function addOnce(receipt: string, add: () => Promise<ActionResult>): Promise<ActionResult> {
-  const answer = await withReceipt({ receipt }, add);
-  forget(receipt);
-  return answer;
+  const taken = textsOf(fields);
+  keepAll(texts.filter(({ field }) => !field.startsWith(fields)));
+  return taken.map(({ text }) => text);
 }

@@ -4,9 +4,10 @@ import { useOffline } from "next/offline";
 import { type RefObject, useEffect, useLayoutEffect, useRef } from "react";
 import { nowStamp } from "../../server/domain/dates.ts";
 import { showPlan } from "../actions.ts";
+import { useAction } from "./action.ts";
 import { desktop } from "./bridge.ts";
-import { listen } from "./events.ts";
-import { keepTextsOf, noteSilence, saveFailedTexts } from "./kept-text.ts";
+import { listen, useVanish } from "./events.ts";
+import { keepTextsOf, noteSilence, sendAgain } from "./kept-text.ts";
 import { closeMenus } from "./layers.ts";
 import { publishLaunchState } from "./live-state.ts";
 import { isDragging } from "./pointer-drag.ts";
@@ -51,6 +52,7 @@ export function LiveRefresh({
 }: Props) {
   const refresh = useRefresh();
   const refreshQuietly = useQuietRefresh();
+  const { run } = useAction();
   const shown = useRef<string>(undefined);
   const isSameOwner = owner === undefined || keepTextsOf(owner);
   useLayoutEffect(() => {
@@ -72,7 +74,7 @@ export function LiveRefresh({
       });
     }
     // A page that was opened unseen may be old when somebody comes to look at it.
-    const poll = poller(shown, refresh, refreshOnMount || !isVisible(), owner);
+    const poll = poller(shown, refresh, refreshOnMount || !isVisible(), owner, () => sendAgain(run));
     poll();
     const timer = setInterval(poll, every);
     const stopListening = listen("tavrenly:poll-state", poll);
@@ -82,7 +84,8 @@ export function LiveRefresh({
       stopListening();
       document.removeEventListener("visibilitychange", poll);
     };
-  }, [refresh, every, refreshOnMount, taskNoteVersion, owner]);
+  }, [refresh, every, refreshOnMount, taskNoteVersion, owner, run]);
+  useVanish((isPageGone) => isPageGone && sendAgain(run));
   useEffect(() => {
     if (!isLooking) return;
     const timer = setInterval(() => isVisible() && refreshQuietly(), every);
@@ -116,6 +119,7 @@ function poller(
   refresh: () => void,
   refreshAtFirst: boolean,
   owner: string | undefined,
+  onAnswer: () => void,
 ) {
   let asking = false;
   let again = false;
@@ -133,7 +137,7 @@ function poller(
       // At once, or a click would first lead to a page of the next owner beside what is kept for this one.
       if (owner && (answer?.owner ?? null) !== owner) return location.reload();
       publishLaunchState(answer);
-      saveFailedTexts();
+      onAnswer();
       let now = asOfNow(answer?.version);
       // Another week would come to lie where the user is about to drop something.
       if (isDragging() && before?.startsWith(`${answer?.version} `)) now = before;

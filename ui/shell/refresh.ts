@@ -23,6 +23,13 @@ export function onPageAsked(address: string): void {
 /** The address of the page that the user means: one that was asked for counts before it is there. */
 export const pageMeant = () => (asked?.from === location.pathname ? asked.to : location);
 
+/** Loads the window anew. Whoever has asked for another page gets there. */
+export function loadPageMeant(): void {
+  const { pathname, href } = pageMeant();
+  if (pathname === location.pathname) location.reload();
+  else location.assign(href);
+}
+
 /**
  * Reads the page's data again. After `showAddress` the framework goes to the new address first: it would take the
  * answer for that of another page, and after two such answers it loads the whole window anew.

@@ -75,6 +75,6 @@ export function useDrafts() {
 }
 
 function nextFailed({ failed }: Drafts): Drafts {
-  const [open, ...others] = failed.filter((draft) => !hasArrived(draft));
+  const [open, ...others] = failed.filter(({ receipt }) => !hasArrived(receipt));
   return { open, failed: others };
 }

@@ -20,8 +20,8 @@ import { answerTo, followItems, isLong, textsOf, withItem } from "./task-fields.
 export function Title({ task, action: { run } }: PartProps) {
   const t = useTranslation();
   const { createdAt } = task;
-  const draft = useDraft(`${textsOf(task)} title`, task.title, run, (title, from, sent) =>
-    title.trim() ? actions.updateTaskAction(task.id, { title }, { title: from, sent, createdAt }) : undefined,
+  const draft = useDraft(`${textsOf(task)} title`, task.title, run, (title, from) =>
+    title.trim() ? actions.updateTaskAction(task.id, { title }, { title: from, createdAt }) : undefined,
   );
   return <GrowingText {...draft} label={t("Title")} className="panel-title" />;
 }
@@ -33,8 +33,8 @@ export function Description({ task, action: { run } }: PartProps) {
     `${textsOf(task)} description`,
     task.description,
     run,
-    (description, from, sent) => {
-      const began = { description: from, sent, createdAt: task.createdAt };
+    (description, from) => {
+      const began = { description: from, createdAt: task.createdAt };
       return actions.updateTaskAction(task.id, { description }, began);
     },
     "text",

@@ -14,7 +14,6 @@ import { ExecutionProvider } from "../../../ui/sessions/execution.tsx";
 import { RemoteStart } from "../../../ui/sessions/run-sheet.tsx";
 import { CursorOfLastPage } from "../../../ui/shell/cursor.ts";
 import { AppHeader } from "../../../ui/shell/header.tsx";
-import { LastCalls } from "../../../ui/shell/last-calls.ts";
 import { LiveRefresh } from "../../../ui/shell/live-refresh.tsx";
 import { CommandPalette } from "../../../ui/shell/palette.tsx";
 import { Sidebar } from "../../../ui/shell/sidebar.tsx";
@@ -95,7 +94,6 @@ export default async function PlannerLayout({ children }: { children: ReactNode 
         <QuickAdd areas={shell.areas} projects={shell.projects} />
         <ActivityEditor plan={plan} areas={shell.areas} />
         <CursorOfLastPage />
-        <LastCalls />
         <Toaster />
         {here && !here.importOffered && <ImportOffer areas={shell.areas} />}
         {agents.length > 0 && <CloudConnectOffer agents={agents} />}
