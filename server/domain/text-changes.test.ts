@@ -2,7 +2,7 @@ import { expect, test } from "vitest";
 import { editsBetween, withChanges, withLineChanges, withListChanges } from "./text-changes.ts";
 
 test("what changed elsewhere joins the text being written, except in the same words", () => {
-  const cases: [typed: string, from: string, stored: string, text: string, sent?: string][] = [
+  const cases: [typed: string, from: string, stored: string, text: string][] = [
     [
       "Call Anna first\nSteps",
       "Call\nSteps",
@@ -15,15 +15,15 @@ test("what changed elsewhere joins the text being written, except in the same wo
     ["Old", "Old", "Other", "Other"],
     ["Old\nMine", "Old", "Old\nMine", "Old\nMine"],
     ["Old\nMine", "Old", "Old\nMine\nFound: 3", "Old\nMine\nFound: 3"],
-    ["Old\nMine\nMore", "Old", "Old\nMine", "Old\nMine\nMore", "Old\nMine"],
-    ["Mine, and more", "", "Mine", "Mine, and more", "Mine"],
-    ["First\nMine", "", "Mine", "First\nMine", "Mine"],
-    ["Mine\nOld", "Old", "First\nMine\nThen\nOld", "First\nMine\nThen\nOld", "Mine\nOld"],
-    ["\nMine\nMore\n\nOld", "Old", "1\n2\nOld 3", "\nMine\nMore\n\n1\n2\nOld 3", "\nMine\nOld"],
-    ["From 2013 and loud", "", "From 2003\nFound: 3", "From 2013 and loud\nFound: 3", "From 2003"],
+    ["Old\nMine\nMore", "Old\nMine", "Old\nMine", "Old\nMine\nMore"],
+    ["Mine, and more", "Mine", "Mine", "Mine, and more"],
+    ["First\nMine", "Mine", "Mine", "First\nMine"],
+    ["Mine\nOld", "Old", "First\nMine\nThen\nOld", "First\nMine\nThen\nOld"],
+    ["\nMine\nMore\n\nOld", "Old", "1\n2\nOld 3", "\nMine\nMore\n\n1\n2\nOld 3"],
+    ["From 2013 and loud", "From 2003", "From 2003\nFound: 3", "From 2013 and loud\nFound: 3"],
     ["Old\n", "Old", "Old\n", "Old\n"],
     ["Mine", "Old", "Mine, found: 3", "Mine, found: 3"],
-    ["Call Anna", "Call", "Call Ann", "Call Anna", "Call Ann"],
+    ["Call Anna", "Call Ann", "Call Ann", "Call Anna"],
     ["Old, mine", "Old", "First\nOld\nLast", "First\nOld, mine\nLast"],
     ["", "Old\nLines", "Old\nLines\nMore", "More"],
     ["A!\nb\nC!\nd", "a\nb\nc\nd", "a\nb, done\nc\nd, done", "A!\nb, done\nC!\nd, done"],
@@ -43,8 +43,8 @@ test("what changed elsewhere joins the text being written, except in the same wo
   ];
   const long = (word: string) => Array(100).fill(`${word} `.repeat(10)).join("\n");
   cases.push([`Mine\n${long("old")}`, `My\n${long("old")}`, `Your\n${long("new")}`, `Mine\n${long("new")}`]);
-  for (const [typed, from, stored, text, sent] of cases) {
-    expect(withChanges(typed, from, stored, sent ? [sent] : [])).toBe(text);
+  for (const [typed, from, stored, text] of cases) {
+    expect(withChanges(typed, from, stored)).toBe(text);
   }
 });
 

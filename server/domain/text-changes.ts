@@ -48,15 +48,10 @@ const textOf = (words: string[]) =>
 
 /**
  * The typed text with what changed elsewhere since it began: nothing that either side has added is lost. Words that both
- * have replaced stay as typed. Any that was `sent` before may be stored by now, though no answer came back.
+ * have replaced stay as typed. It may be stored by now, though no answer came back.
  */
-export function withChanges(
-  typed: string,
-  from: string,
-  stored: string,
-  sent: readonly string[] = [],
-): string {
-  const before = baseOf([from, ...sent, typed].map(linesOf), linesOf(stored));
+export function withChanges(typed: string, from: string, stored: string): string {
+  const before = baseOf([from, typed].map(linesOf), linesOf(stored));
   const own = wordChanges(before, linesOf(typed));
   const theirs = wordChanges(before, linesOf(stored));
   const old = wordsOf(before);
@@ -74,12 +69,8 @@ export function withChanges(
 }
 
 /** The same for a text that is a single line, such as a title: of two that have little in common, the typed one stays. */
-export const withLineChanges = (
-  typed: string,
-  from: string,
-  stored: string,
-  sent?: readonly string[],
-): string => typed && withChanges(typed, from, stored, sent).split("\n", 1)[0]!;
+export const withLineChanges = (typed: string, from: string, stored: string): string =>
+  typed && withChanges(typed, from, stored).split("\n", 1)[0]!;
 
 const endsLine = ({ insert }: Change) => Number(insert.at(-1) === "\n");
 

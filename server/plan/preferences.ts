@@ -10,8 +10,7 @@ import type { Preference } from "../domain/types.ts";
 import { store, together } from "../store/facade.ts";
 import { untilCurrent } from "../store/outdated.ts";
 
-/** With what their writer has sent since, without an answer. */
-type Words = Pick<Preference, "topic" | "text"> & { sent?: string[] };
+type Words = Pick<Preference, "topic" | "text">;
 
 /** Several changes at once. They come from agents and pages, so nothing is sure of them. */
 export type PreferenceEdit = {
@@ -120,7 +119,7 @@ function withRemoved({ add = [], change = [], remove = [] }: PreferenceEdit, sav
 
 /** With the words that somebody else has put into it meanwhile. */
 const joined = (text: unknown, from: Words | undefined, saved: string) =>
-  typeof from?.text === "string" ? withLineChanges(text as string, from.text, saved, from.sent) : text;
+  typeof from?.text === "string" ? withLineChanges(text as string, from.text, saved) : text;
 
 function checkForm({ add, change, remove }: Required<PreferenceEdit>, saved: readonly Preference[]): void {
   const ids = [...change.map(({ id }) => id), ...remove];

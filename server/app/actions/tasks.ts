@@ -43,10 +43,7 @@ export async function createTaskAction(input: TaskInput): Promise<ActionResult> 
 
 type Began = Partial<
   Pick<Task, "createdAt" | "title" | "dueDate" | "description" | "labels" | "doneWhen" | "needs">
-> & {
-  /** The texts that they have sent since, without an answer. */
-  sent?: string[];
-};
+>;
 
 /**
  * A due date that was moved by some days moves the one that is stored by now by as many. Its time stays, unless the
@@ -60,7 +57,6 @@ function movedDue(chosen: string, from: string, stored: string): string {
 /** The patch with what an agent or another window changed since the user began. */
 function joined(patch: TaskPatch, began: Began, now: Task): TaskPatch {
   const { title, dueDate, description, labels, doneWhen, needs } = patch;
-  const sent = areTexts(began.sent) ? began.sent : [];
   const list = (chosen: string[] | undefined, from: string[] | undefined, stored: string[]) =>
     areTexts(chosen) && areTexts(from) ? withListChanges(chosen, from, stored) : chosen;
   return {
@@ -70,11 +66,11 @@ function joined(patch: TaskPatch, began: Began, now: Task): TaskPatch {
       now.dueDate && { dueDate: movedDue(dueDate, began.dueDate, now.dueDate) }),
     ...(typeof title === "string" &&
       typeof began.title === "string" && {
-        title: withLineChanges(title, began.title, now.title, sent),
+        title: withLineChanges(title, began.title, now.title),
       }),
     ...(typeof description === "string" &&
       typeof began.description === "string" && {
-        description: withChanges(description, began.description, now.description, sent),
+        description: withChanges(description, began.description, now.description),
       }),
     ...(labels && { labels: list(labels, began.labels, now.labels) }),
     ...(doneWhen && { doneWhen: list(doneWhen, began.doneWhen, now.doneWhen) }),
