@@ -163,10 +163,8 @@ const SENT_AFTER_THE_PAGE = 60_000;
 
 export const NO_ANSWER = "Tavrenly doesn't answer. Try again in a moment.";
 
-/** Whether a call failed for want of an answer, or since its page is too old: it may well succeed later. */
-export const hadNoAnswer = (failure: unknown) => failure instanceof NoAnswer;
-
-class NoAnswer extends Error {}
+/** A call failed for want of an answer, or since its page is too old: it may well succeed later. */
+export class NoAnswer extends Error {}
 
 async function request({ name, given, of, receipt = "" }: Call): Promise<unknown> {
   const body = JSON.stringify(given);

@@ -1,6 +1,6 @@
 import { createContext, useCallback, useContext, useMemo, useState, useTransition } from "react";
 import type { ActionResult } from "../../server/domain/types.ts";
-import { hadNoAnswer, refreshesAsked } from "../actions.ts";
+import { NoAnswer, refreshesAsked } from "../actions.ts";
 import type { Toast } from "./events.ts";
 import { hasOnlyErrors, useRefresh } from "./refresh.ts";
 import { ERROR_SHOWN, toast } from "./ui.tsx";
@@ -21,7 +21,7 @@ let told = { text: "", at: 0 };
 
 function toastOfFailure(failure: unknown): Toast | null {
   const text = (failure instanceof Error && failure.message) || FAILED;
-  if (hadNoAnswer(failure)) {
+  if (failure instanceof NoAnswer) {
     if (text === told.text && performance.now() - told.at < ERROR_SHOWN) return null;
     told = { text, at: performance.now() };
   }

@@ -84,17 +84,15 @@ export function useDraft(
     text: shown,
     write(text: string | null) {
       const draft = writtenIn(name);
-      // What was sent may have arrived.
-      const isNew = !draft || draft.call !== undefined;
-      const from = isNew ? shown : (draft.from ?? saved);
-      keep(isNew ? undefined : draft, text === null ? undefined : { field: name, text, from });
+      const from = draft ? (draft.from ?? saved) : shown;
+      keep(draft, text === null ? undefined : { field: name, text, from });
     },
     leave,
   };
 }
 
 /**
- * The text of a field that adds to a list: it is empty at once, and full again when adding fails. To a task it is then
+ * The text of a field that adds to a list: it is empty at once, and full again when adding is refused. To a task it is
  * added by itself once the server answers, and what is half written as its field goes; to settings it isn't.
  */
 export function useAddition(
@@ -112,7 +110,7 @@ export function useAddition(
       const { text, is } = written;
       const save = () => add(text);
       // Whose tab goes on is in the middle of it.
-      const isHalfWritten = isPageGone && (!is || is === "refused") && hasNextPage();
+      const isHalfWritten = isPageGone && is !== "sent" && hasNextPage();
       if (!text.trim()) keep(written);
       else run(() => (isSetting ? sendOnce(written, save) : send(written, save, isHalfWritten)));
     }
@@ -123,8 +121,8 @@ export function useAddition(
   });
   return {
     text,
-    // An empty one stays, too, or what was sent before it and got no answer would show.
-    write: (text: string) => keep(writtenIn(name), { field: name, text, from: isSetting ? undefined : "" }),
+    write: (text: string) =>
+      keep(writtenIn(name), text ? { field: name, text, from: isSetting ? undefined : "" } : undefined),
     /** Leaves it in the field until its user goes on. */
     wait: () => keepText(name, text),
     add: () => leave(),

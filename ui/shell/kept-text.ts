@@ -1,9 +1,10 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useSyncExternalStore } from "react";
 import { TASK_GONE } from "../../server/domain/tasks.ts";
 import type { ActionResult } from "../../server/domain/types.ts";
-import { type Call, hadNoAnswer, hearCalls, hearCallsOf, isOfPlan, make } from "../actions.ts";
+import { type Call, hearCalls, hearCallsOf, isOfPlan, make, NO_ANSWER, NoAnswer } from "../actions.ts";
 import type { useAction } from "./action.ts";
 import { desktop } from "./bridge.ts";
+import { send as tell } from "./events.ts";
 import { navigation } from "./history.ts";
 
 /*
@@ -21,7 +22,7 @@ export type Typed = {
   /** The stored text that it began with, empty for what is added to a list. Others are sent by their user alone. */
   from?: string;
   /** None while it is written. */
-  is?: "sent" | "unanswered" | "refused";
+  is?: "sent" | "refused";
   /**
    * What saves it, once it is sent. What its page leaves half written has one, too: the next page makes it if the field
    * doesn't come back.
@@ -32,6 +33,9 @@ export type Typed = {
 export type Run = ReturnType<typeof useAction>["run"];
 
 const KEY = "tavrenly:texts";
+
+/** Whoever reads that they should try again would write it twice. */
+const SAVED_LATER = "Tavrenly doesn't answer. What you wrote is saved once it does.";
 
 /** More than anybody is in the middle of writing. */
 const MOST = 100;
@@ -107,13 +111,14 @@ const underWay = new WeakSet<Typed>();
 export const unsentIn = (field: string): Typed[] =>
   texts.filter((typed) => typed.field === field && !underWay.has(typed));
 
-/** What a field shows that adds to a list: the next one may be written before the last one has arrived. */
+/** What is being written in a field. */
 export function writtenIn(field: string): Typed | undefined {
   const newest = texts.findLast((typed) => typed.field === field);
   return newest?.is === "sent" ? undefined : newest;
 }
 
-export const isSentFrom = (field: string) => texts.some((typed) => typed.field === field && typed.call);
+export const isSentFrom = (field: string) =>
+  texts.some((typed) => typed.field === field && typed.is === "sent");
 
 export const keptText = (field: string): string | undefined => writtenIn(field)?.text;
 
@@ -145,29 +150,36 @@ export async function addOnce(receipt: string, add: () => Promise<ActionResult>)
   return answer;
 }
 
+/** What began with a text that is still on its way can't be joined before that has arrived. No page that goes can wait. */
+function waits(typed: Typed): boolean {
+  const first = texts.find(({ field, is }) => field === typed.field && is === "sent");
+  return !isGone && !!typed.from && first !== undefined && first !== typed;
+}
+
 /** Sends a text by the call that `save` makes, if any. What `isHalfWritten` is left to the next page. */
 export function send(
   written: Typed,
   save: () => Promise<ActionResult> | undefined,
   isHalfWritten = false,
 ): Promise<ActionResult> | undefined {
+  const isNoted = isHalfWritten || waits(written);
   let sent: Typed | undefined;
   const answer = hearCallsOf(save, (call) => {
     call.receipt = written.call?.receipt ?? newReceipt();
     sent = { ...written, is: isHalfWritten ? undefined : "sent", call };
-    return !isHalfWritten;
+    return !isNoted;
   });
   keep(written, sent);
-  return sent && answer && !isHalfWritten ? untilTaken(sent, answer) : answer;
+  return sent && answer && !isNoted ? untilTaken(sent, answer) : answer;
 }
 
-/** Sends what got no answer yet, here or on the page before. */
+/** Sends what waits, or got no answer yet, here or on the page before. */
 export function sendAgain(run: Run): void {
   isAway = false;
   for (const typed of texts) {
     const { call, field, is } = typed;
     const isWritten = !is && fields.has(field);
-    if (!call || isWritten || underWay.has(typed) || !isOfPlan(call)) continue;
+    if (!call || isWritten || underWay.has(typed) || waits(typed) || !isOfPlan(call)) continue;
     const sent: Typed = { ...typed, is: "sent" };
     keep(typed, sent);
     run(() => untilTaken(sent, make(call) as Promise<ActionResult>));
@@ -177,14 +189,19 @@ export function sendAgain(run: Run): void {
 async function untilTaken(sent: Typed, answer: Promise<ActionResult>) {
   underWay.add(sent);
   const result = await answer.catch((failure) => {
-    if (!hadNoAnswer(failure)) return { ok: false, error: failure.message };
-    keep(sent, { ...sent, is: "unanswered" });
-    throw failure;
+    underWay.delete(sent);
+    isAway = failure instanceof NoAnswer;
+    if (!isAway) return { ok: false, error: failure.message };
+    throw failure.message === NO_ANSWER ? new NoAnswer(SAVED_LATER) : failure;
   });
-  if (!result.ok) return { ...result, words: giveBack(sent, result.error === TASK_GONE) };
-  keep(sent);
-  forget(sent.call!.receipt!);
-  return result;
+  const words = result.ok ? undefined : giveBack(sent, result.error === TASK_GONE);
+  if (result.ok) {
+    keep(sent);
+    forget(sent.call!.receipt!);
+  }
+  if (texts.some((next) => next.field === sent.field && next.call && !underWay.has(next)))
+    tell("tavrenly:poll-state");
+  return { ...result, words };
 }
 
 /** Lets a refused text be written again. Words that no field can take are answered, for the message to show them. */
@@ -267,7 +284,7 @@ export function useTabAsks(isWritten: () => boolean): void {
 
 /** Whether nobody sends the text as the tab closes, or the server wouldn't take it. */
 const wouldBeLost = ({ field, from, is }: Typed) =>
-  isAway || is === "unanswered" || is === "refused" || (from !== undefined && !is && !fields.has(field));
+  isAway || is === "refused" || (from !== undefined && !is && !fields.has(field));
 
 /** A browser's tab takes with it what it keeps: it asks before words are lost that the server hasn't taken. */
 function askFirst(event: BeforeUnloadEvent): void {
