@@ -137,6 +137,14 @@ function inTurn(record: string, send: () => Promise<unknown>): Promise<unknown> 
   return answer;
 }
 
+let isGone = false;
+
+globalThis.addEventListener?.("pagehide", () => (isGone = true), true);
+globalThis.addEventListener?.("pageshow", () => (isGone = false), true);
+
+/** Whether another page takes this one's place right now, or none. */
+export const isPageGone = () => isGone;
+
 let plan = "";
 
 /** Tells whose records the page shows from now on: the server changes none of another plan. */
@@ -172,7 +180,8 @@ async function request({ name, given, of, receipt = "" }: Call): Promise<unknown
     method: "POST",
     headers: {
       "Content-Type": "application/json",
-      "x-tavrenly-build": process.env.TAVRENLY_BUILD ?? "",
+      // The page after this one would make the same call, and there may be none.
+      "x-tavrenly-build": isGone ? "" : (process.env.TAVRENLY_BUILD ?? ""),
       "x-tavrenly-plan": of,
       "x-tavrenly-receipt": receipt,
     },

@@ -1,7 +1,16 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useSyncExternalStore } from "react";
 import { TASK_GONE } from "../../server/domain/tasks.ts";
 import type { ActionResult } from "../../server/domain/types.ts";
-import { type Call, hearCalls, hearCallsOf, isOfPlan, make, NO_ANSWER, NoAnswer } from "../actions.ts";
+import {
+  type Call,
+  hearCalls,
+  hearCallsOf,
+  isOfPlan,
+  isPageGone,
+  make,
+  NO_ANSWER,
+  NoAnswer,
+} from "../actions.ts";
 import type { useAction } from "./action.ts";
 import { desktop } from "./bridge.ts";
 import { send as tell } from "./events.ts";
@@ -153,7 +162,7 @@ export async function addOnce(receipt: string, add: () => Promise<ActionResult>)
 /** What began with a text that is still on its way can't be joined before that has arrived. No page that goes can wait. */
 function waits(typed: Typed): boolean {
   const first = texts.find(({ field, is }) => field === typed.field && is === "sent");
-  return !isGone && !!typed.from && first !== undefined && first !== typed;
+  return !isPageGone() && !!typed.from && first !== undefined && first !== typed;
 }
 
 /** Sends a text by the call that `save` makes, if any. What `isHalfWritten` is left to the next page. */
@@ -241,9 +250,6 @@ export function useTyped(field: string, isStored = false): string | undefined {
   );
 }
 
-/** Whether another page takes this one's place right now. */
-let isGone = false;
-
 let isAway = false;
 
 /** For whoever asks the server and gets no answer. */
@@ -297,11 +303,9 @@ function askFirst(event: BeforeUnloadEvent): void {
 if (globalThis.window) {
   window.addEventListener("beforeunload", askFirst);
   navigation()?.addEventListener("navigate", goOn);
-  window.addEventListener("pagehide", () => (isGone = true), true);
-  window.addEventListener("pageshow", () => (isGone = false));
   // Nobody is left to hear what becomes of it.
   hearCalls((call) => {
-    if (isGone) {
+    if (isPageGone()) {
       call.receipt = newReceipt();
       keep(undefined, { field: "", text: "", is: "sent", call });
     }
