@@ -388,11 +388,6 @@ async function update(page: Page) {
       return fetch(address, isAction ? { ...options, headers: { ...options?.headers, ...build } } : options);
     };
   });
-  await page.addInitScript(() => {
-    for (const [key, left] of Object.entries(sessionStorage)) {
-      sessionStorage.setItem(key, left.replace(/"build":"[^"]*"/g, '"build":"earlier"'));
-    }
-  });
 }
 
 test("what was being written when the planner was updated is saved once, and joins what others wrote meanwhile", async () => {

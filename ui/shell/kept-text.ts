@@ -72,18 +72,31 @@ export function keepTextsOf(shown: string): boolean {
   if (typeof window === "undefined") return true;
   if (owner === undefined) {
     owner = shown;
-    texts = [...leftAt(ownersKey(KEY)), ...texts];
+    texts = [...leftBefore(), ...leftAt(ownersKey(KEY)), ...texts];
   }
   isOver ||= owner !== shown;
   return !isOver;
 }
 
-function leftAt(key: string): Typed[] {
+function leftAt<Left = Typed>(key: string): Left[] {
   try {
     return JSON.parse(storage().getItem(key) ?? "[]");
   } catch {
     return [];
   }
+}
+
+/** Pages from before an update may have left texts in an older form: by field, some on their way to replace a stored one. */
+function leftBefore(): Typed[] {
+  const key = ownersKey("tavrenly:typed-texts");
+  type Left = [string, { text: string; from?: string; replaces?: string; receipt?: string }];
+  const left = leftAt<Left>(key).filter(([, { receipt }]) => !hasArrived(receipt));
+  storage().removeItem(key);
+  return left.map(([field, { text, from, replaces, receipt }]) => ({
+    field,
+    text,
+    from: from ?? replaces ?? (receipt && ""),
+  }));
 }
 
 const watchers = new Set<() => void>();
