@@ -412,6 +412,19 @@ test("what was being written when the planner was updated is saved once, and joi
   await expect
     .poll(() => stored(id))
     .toMatchObject({ description: "Price and date: 300\nFor Anna", subtasks: [{ title: "Annex" }] });
+
+  // In an older form it waits for its field, however often the tab loads.
+  const { createdAt } = await stored(id);
+  await page.evaluate(
+    (left) => sessionStorage.setItem("tavrenly:typed-texts of local", JSON.stringify([left])),
+    [`${id} ${createdAt} title`, { text: "Write the offer today", from: "Write the offer" }],
+  );
+  for (const _ of ["update", "again"]) {
+    await page.reload();
+    await answersInput(page);
+  }
+  await row(page, "Write the offer").locator(".title").click();
+  await expect.poll(async () => (await stored(id)).title).toBe("Write the offer today");
   await page.getByRole("heading", { name: "Inbox" }).click();
   await expect.poll(() => asksToClose(page)).toBe(false);
 });
@@ -429,7 +442,9 @@ test("a Done when item that was changed offline and elsewhere is there in both w
   await page.keyboard.type(" and works");
   await app.actions.updateTaskAction(id, { doneWhen: ["It has come"] });
   await page.goto("/upcoming");
-  await expect.poll(async () => (await stored(id)).doneWhen).toEqual(["It is here and works", "It has come"]);
+  await expect
+    .poll(async () => (await stored(id)).doneWhen)
+    .toEqual(["It is here and works", "It has come"]);
 });
 
 test("a date that was being typed when the planner was updated counts", async () => {

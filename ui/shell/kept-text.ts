@@ -72,7 +72,7 @@ export function keepTextsOf(shown: string): boolean {
   if (typeof window === "undefined") return true;
   if (owner === undefined) {
     owner = shown;
-    texts = [...leftBefore(), ...leftAt(ownersKey(KEY)), ...texts];
+    keepAll([...leftBefore(), ...leftAt(ownersKey(KEY)), ...texts]);
   }
   isOver ||= owner !== shown;
   return !isOver;
