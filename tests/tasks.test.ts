@@ -430,8 +430,19 @@ test("what was being written when the planner was updated is saved once, and joi
 });
 
 test("a Done when item that was changed offline and elsewhere is there in both words, though its field is gone", async () => {
-  const { id, link } = await add({ title: "Renew the card", doneWhen: ["It is here"] });
+  const { id, link } = await add({ title: "Renew the card", doneWhen: ["It"] });
   const page = await app.open(link);
+  // Its user changes it again before the first answer.
+  const { promise: looked, resolve: answer } = Promise.withResolvers<void>();
+  await page.route("**/api/actions/*", (route) => looked.then(() => route.continue()), { times: 1 });
+  for (const word of [" is", " now", " here"]) {
+    await page.getByLabel("Done when item", { exact: true }).click();
+    await press(page, "End");
+    await page.keyboard.type(word);
+    await press(page, "Enter");
+  }
+  answer();
+  await expect.poll(async () => (await stored(id)).doneWhen).toEqual(["It is now here"]);
   await page.evaluate(() => {
     const { fetch } = window;
     window.fetch = (address, options) =>
@@ -444,7 +455,7 @@ test("a Done when item that was changed offline and elsewhere is there in both w
   await page.goto("/upcoming");
   await expect
     .poll(async () => (await stored(id)).doneWhen)
-    .toEqual(["It is here and works", "It has come"]);
+    .toEqual(["It is now here and works", "It has come"]);
 });
 
 test("a date that was being typed when the planner was updated counts", async () => {

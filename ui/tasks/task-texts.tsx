@@ -83,12 +83,13 @@ export function DoneWhen({ task, report, action: { run } }: PartProps) {
   useLayoutEffect(() => {
     latest.current = items;
   }, [items]);
-  const save = (change: (items: string[]) => string[]) => {
+  const save = (change: (items: string[]) => string[], replaced: string[] = []) => {
     const from = latest.current;
     const doneWhen = cleanDoneWhen(change(from));
     latest.current = doneWhen;
     show(doneWhen);
-    const began = { doneWhen: from, createdAt: task.createdAt };
+    // One that is still on its way isn't in the list yet.
+    const began = { doneWhen: [...from, ...replaced], createdAt: task.createdAt };
     // It may be sent once more, when the panel is gone.
     return orElse(actions.updateTaskAction(task.id, { doneWhen }, began), () => {
       latest.current = withListChanges(from, doneWhen, latest.current);
@@ -114,7 +115,7 @@ export function DoneWhen({ task, report, action: { run } }: PartProps) {
             item={text}
             answer={criteria && (answerTo(text, criteria) ?? "none")}
             run={run}
-            save={(typed) => save((before) => withItem(before, text, typed))}
+            save={(typed, from) => save((before) => withItem(before, from, typed), [from])}
           />
         ))}
       </ul>
@@ -136,12 +137,14 @@ type ItemProps = {
   answer: Criterion | "none" | undefined;
   run: PartProps["action"]["run"];
   /** Nothing takes the item out. */
-  save: (typed: string) => Promise<ActionResult>;
+  save: (typed: string, from: string) => Promise<ActionResult>;
 };
 
 function DoneWhenItem({ field, item, answer, run, save }: ItemProps) {
   const t = useTranslation();
-  const draft = useDraft(field, item, run, (typed) => (typed.trim() === item ? undefined : save(typed)));
+  const draft = useDraft(field, item, run, (typed, from) =>
+    typed.trim() === from.trim() ? undefined : save(typed, from.trim()),
+  );
   const said = answer === "none" ? undefined : answer;
   const verdict = answer ? (said?.verdict ?? "unanswered") : "none";
   const label = said?.verdict ? VERDICT_LABEL[said.verdict] : "Not answered";
@@ -156,7 +159,7 @@ function DoneWhenItem({ field, item, answer, run, save }: ItemProps) {
           </p>
         )}
       </div>
-      <Remove label={t("Remove this item")} onClick={() => run(() => save(""))} />
+      <Remove label={t("Remove this item")} onClick={() => run(() => save("", item))} />
     </li>
   );
 }
