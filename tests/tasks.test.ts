@@ -357,7 +357,7 @@ test("words that couldn't be sent are saved once the server answers, and no tab 
   const { id, link } = await add({ title: "Read" });
   const page = await app.open(link);
   const calls = /\/api\/(actions|state)/;
-  await page.route(calls, (route) => route.abort());
+  await page.route(calls, (route) => route.fulfill({ status: 503, json: { error: "Try again" } }));
   await page.getByLabel("Title").click();
   await page.keyboard.type(" the contract");
   await page.getByLabel("Add sub-task").click();
@@ -365,7 +365,7 @@ test("words that couldn't be sent are saved once the server answers, and no tab 
   await page.getByLabel("Add a Done when item").click();
   await page.keyboard.type("It is signed");
   await page.getByRole("button", { name: "Close details" }).click();
-  await page.getByRole("status").waitFor();
+  await page.getByText("What you wrote is saved once it does.").waitFor();
   expect(await asksToClose(page)).toBe(true);
   await page.unroute(calls);
   await poll(page);

@@ -1,16 +1,7 @@
 import { useEffect, useEffectEvent, useLayoutEffect, useSyncExternalStore } from "react";
 import { TASK_GONE } from "../../server/domain/tasks.ts";
 import type { ActionResult } from "../../server/domain/types.ts";
-import {
-  type Call,
-  hearCalls,
-  hearCallsOf,
-  isOfPlan,
-  isPageGone,
-  make,
-  NO_ANSWER,
-  NoAnswer,
-} from "../actions.ts";
+import { type Call, hearCalls, hearCallsOf, isOfPlan, isPageGone, make, NoAnswer } from "../actions.ts";
 import type { useAction } from "./action.ts";
 import { desktop } from "./bridge.ts";
 import { send as tell } from "./events.ts";
@@ -214,7 +205,7 @@ async function untilTaken(sent: Typed, answer: Promise<ActionResult>) {
     underWay.delete(sent);
     isAway = failure instanceof NoAnswer;
     if (!isAway) return { ok: false, error: failure.message };
-    throw failure.message === NO_ANSWER ? new NoAnswer(SAVED_LATER) : failure;
+    throw new NoAnswer(SAVED_LATER);
   });
   const words = result.ok ? undefined : giveBack(sent, result.error === TASK_GONE);
   if (result.ok) {
