@@ -22,6 +22,7 @@ test("what changed elsewhere joins the text being written, except in the same wo
     ["\nMine\nMore\n\nOld", "Old", "1\n2\nOld 3", "\nMine\nMore\n\n1\n2\nOld 3"],
     ["From 2013 and loud", "From 2003", "From 2003\nFound: 3", "From 2013 and loud\nFound: 3"],
     ["Old\n", "Old", "Old\n", "Old\n"],
+    ["Old\n", "Old", "Old\nFound: 3", "Old\n\nFound: 3"],
     ["Mine", "Old", "Mine, found: 3", "Mine, found: 3"],
     ["Call Anna", "Call Ann", "Call Ann", "Call Anna"],
     ["Old, mine", "Old", "First\nOld\nLast", "First\nOld, mine\nLast"],

@@ -51,6 +51,7 @@ const textOf = (words: string[]) =>
  * have replaced stay as typed. It may be stored by now, though no answer came back.
  */
 export function withChanges(typed: string, from: string, stored: string): string {
+  if (typed === stored) return typed;
   const before = baseOf([from, typed].map(linesOf), linesOf(stored));
   const own = wordChanges(before, linesOf(typed));
   const theirs = wordChanges(before, linesOf(stored));
@@ -80,8 +81,11 @@ const endsLine = ({ insert }: Change) => Number(insert.at(-1) === "\n");
  */
 function baseOf(texts: string[][], stored: string[]): string[] {
   const there = new Set(wordsOf(stored));
-  const isThere = (text: string[]) =>
-    wordChanges(texts[0]!, text).every(({ insert }) => insert.every((word) => there.has(word)));
+  const isThere = (text: string[]) => {
+    const added = wordChanges(texts[0]!, text).flatMap(({ insert }) => insert);
+    // Lines that were only begun are no sign: the other may have begun some, too.
+    return !/^\n+$/.test(added.join("")) && added.every((word) => there.has(word));
+  };
   const sized = texts.filter(isThere).map((text) => ({ text, size: sizeOf(wordChanges(text, stored)) }));
   return sized.reduce((best, one) => (one.size < best.size ? one : best)).text;
 }
