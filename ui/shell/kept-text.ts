@@ -205,7 +205,8 @@ async function untilTaken(sent: Typed, answer: Promise<ActionResult>) {
     underWay.delete(sent);
     isAway = failure instanceof NoAnswer;
     if (!isAway) return { ok: false, error: failure.message };
-    throw new NoAnswer(SAVED_LATER);
+    // An account's sign-in that can't be verified has a way out, which its own message names.
+    throw failure.message.endsWith("sign out.") ? failure : new NoAnswer(SAVED_LATER);
   });
   const words = result.ok ? undefined : giveBack(sent, result.error === TASK_GONE);
   if (result.ok) {
