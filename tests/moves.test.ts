@@ -62,7 +62,8 @@ test("a plan moves into the account with one press, and the account's to this co
   await page.getByText("Your account already has projects or tasks.").waitFor();
 
   await press(page, "Move to this computer");
-  await page.waitForURL("/today");
+  // The window may notice the other plan on its way there, and load anew.
+  await expect.poll(() => new URL(page.url()).pathname).toBe("/today");
   expect(asked.map((question) => question.split("?")[0])).toEqual([
     ...Array(3).fill("Move them into your account"),
     "Copy everything in your account to this computer and sign out",

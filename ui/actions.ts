@@ -1,5 +1,5 @@
 import type { plannerActions } from "../server/app/actions/index.ts";
-import { loadPageMeant } from "./shell/refresh.ts";
+import { loadPageMeant, onPageAsked } from "./shell/refresh.ts";
 
 type Actions = typeof plannerActions;
 type Caller = {
@@ -203,7 +203,10 @@ async function request({ name, given, of, receipt = "" }: Call): Promise<unknown
     location.assign(answer.redirect);
     // The operation stays unfinished, and its controls disabled, until the new page is there. Another app's address
     // leaves the page where it is.
-    if (/^(\/|https?:)/i.test(answer.redirect)) return new Promise(() => {});
+    if (/^(\/|https?:)/i.test(answer.redirect)) {
+      onPageAsked(answer.redirect);
+      return new Promise(() => {});
+    }
   }
   return answer;
 }

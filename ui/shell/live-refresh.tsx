@@ -11,7 +11,7 @@ import { keepTextsOf, noteSilence, sendAgain } from "./kept-text.ts";
 import { closeMenus } from "./layers.ts";
 import { publishLaunchState } from "./live-state.ts";
 import { isDragging } from "./pointer-drag.ts";
-import { useQuietRefresh, useRefresh } from "./refresh.ts";
+import { loadPageMeant, useQuietRefresh, useRefresh } from "./refresh.ts";
 import { toast } from "./ui.tsx";
 
 type Props = {
@@ -135,7 +135,7 @@ function poller(
       const headers = { "x-tavrenly-zone": Intl.DateTimeFormat().resolvedOptions().timeZone };
       const answer = await (await fetch("/api/state", { cache: "no-store", headers })).json();
       // At once, or a click would first lead to a page of the next owner beside what is kept for this one.
-      if (owner && (answer?.owner ?? null) !== owner) return location.reload();
+      if (owner && (answer?.owner ?? null) !== owner) return loadPageMeant();
       publishLaunchState(answer);
       onAnswer();
       let now = asOfNow(answer?.version);
