@@ -32,6 +32,7 @@ const SUN_THING = "cream|screen|lotion|hat|glasses|room|bed|lounger";
 const PART_OF = raw`(?:every|each) (?:other|second|\d(?:nd|rd|th))|co (?:drug|\d)[\p{L}\d]*|początku|połowie|dzie[ńn]|(?:beginning|middle|week) of`;
 const FROM_A_DAY =
   "(?:notes|minutes|letters?|emails?|photos|pics|pictures|cards|files|leftovers|feedback|results)";
+const UNCOUNTED = "every|each|per|(?:once|twice|times) an?|other|working|business";
 const NTH = raw`(?:first|second|third|fourth|last|(?:pierwsz|drug|trzec|ostatni)\p{L}*)`;
 const AT_HOUR = raw`(?: (?:(?:at|o) \d|\d\d?[:.]\d\d|\d+[ap]m)\S*)?`;
 const TO_MONTH = [
@@ -100,8 +101,9 @@ const WORDS = [
   // Enjoy the weekend, weekend at the lake 19 june
   `${notBehind("by|before|until|till|for|from|on|over|at")}the weekend`,
   `${notBehind("w|na|this|next|the|ten|przyszły")}weekend(?= (?:at|in|w|we|u|z|nad) )`,
-  // The seminar is in room 5 now
-  "now",
+  // The seminar is in room 5 now, vitamins twice a day from now on, but "2 weeks from now"
+  raw`${notBehind(`(?<!(?:${UNCOUNTED}) )(?:min|minute|hr|hour|day|week|month|year)s? from`)}now`,
+  "now(?= (?:on|until|till))",
   // Fix the today view
   raw`${behind("the")}(?:${ANY_DAY}|${ANY_MONTH})(?= \p{L})`,
   // Prepare the March report, you may call
