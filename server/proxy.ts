@@ -9,10 +9,10 @@ const MOST_BYTES = 10 * 2 ** 20;
 export async function proxy(request: NextRequest) {
   const verdict = MODE === "web" ? await hosted(request) : guardDesktop(request);
   if ("answer" in verdict) return verdict.answer;
-  if (Number(request.headers.get("content-length")) > MOST_BYTES) {
-    return NextResponse.json({ error: "That is too long to be saved." }, { status: 413 });
-  }
-  const response = NextResponse.next({ request: { headers: verdict.pass.request } });
+  const isTooLong = Number(request.headers.get("content-length")) > MOST_BYTES;
+  const response = isTooLong
+    ? NextResponse.json({ error: "That is too long to be saved." }, { status: 413 })
+    : NextResponse.next({ request: { headers: verdict.pass.request } });
   for (const [name, value] of verdict.pass.response) response.headers.set(name, value);
   for (const cookie of verdict.pass.cookies) response.cookies.set(cookie);
   // By it a page that goes knows that its tab gets another one.
