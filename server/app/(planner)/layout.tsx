@@ -75,7 +75,7 @@ export default async function PlannerLayout({ children }: { children: ReactNode 
             </Link>
           </p>
         )}
-        {auth && !auth.mfaEnabled && !movesPlan && (
+        {auth && !auth.mfaEnabled && (
           <p role="status" className="frame-note">
             {t(
               "Your planner and MCP are ready. Set up two-factor sign-in when you want to start sessions on your computers.",
