@@ -87,6 +87,15 @@ test("whoever has to sign in first comes back to the agent's request, and may sa
     await page.getByLabel("Email").fill(email);
     await page.getByLabel("Password").fill(password);
     await page.keyboard.press("Enter");
+    await heading(page, "Allow Claude Code to use Tavrenly?");
+    // Where another app takes the agent's address, the page stays.
+    const other = await page.context().newPage();
+    const json = { ok: true, message: "Not connected. You can close this tab.", redirect: "agent:denied" };
+    await other.route("**/denyAgentAction", (route) => route.fulfill({ json }));
+    await other.goto(href);
+    await press(other, "Deny");
+    await other.getByText(json.message).waitFor();
+    await other.getByRole("button", { name: "Allow" }).waitFor({ state: "detached" });
     await press(page, "Deny");
   });
   await expect(refused).rejects.toThrow("User denied");

@@ -70,7 +70,8 @@ export function ConsentForm({ id, held, name, local, children }: Props) {
             disabled={pending}
             onClick={() =>
               run(
-                () => actions.denyAgentAction(id, held !== null),
+                // `actions` has gone to the agent's address by then. Where another app takes that, this page stays.
+                async () => ({ ...(await actions.denyAgentAction(id, held !== null)), redirect: undefined }),
                 () => setDenied(true),
               )
             }
