@@ -121,7 +121,7 @@ export function TaskBar({
             className={cx("pointer-events-auto top-[7px]", due.color)}
             style={{ left: due.left }}
             // It lies on the handle of the bar's end.
-            onPointerDown={onLinkDrag && ((press) => onLinkDrag(press, row, "end"))}
+            onPointerDown={isShown && onLinkDrag ? (press) => onLinkDrag(press, row, "end") : undefined}
           >
             <Icon name="flag" size={12} strokeWidth={2} />
           </span>
