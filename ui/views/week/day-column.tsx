@@ -150,7 +150,7 @@ function Block({ day, block, now, selected, dragged, onPress, onTakeHold }: Bloc
       <p className="flex items-center gap-1.25">
         <BlockMark block={block} past={past} />
         <span className="truncate">
-          {key && <span className="text-mut @max-2xl/view:hidden">{key} </span>}
+          {key && <span className="text-mut md:@max-2xl/view:hidden">{key} </span>}
           {title}
         </span>
         {running && (

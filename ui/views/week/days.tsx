@@ -288,7 +288,7 @@ function AllDayItem({
     >
       {agent ? <AgentIcon agent={agent} size={11} /> : <Dot color={taskColor(task, places)} size={6} />}
       <span className="truncate">
-        <span className="text-mut @max-2xl/view:hidden">{task.key} </span>
+        <span className="text-mut md:@max-2xl/view:hidden">{task.key} </span>
         {task.title}
       </span>
     </div>

@@ -128,8 +128,8 @@ export function WeekView({ data, initialKey }: WeekProps) {
           <ViewSwitch value="week" {...week.nav} />
         </ViewHeader>
         <div className="view-bar max-md:hidden">
-          {/* What has no room stands in a line that isn't seen. */}
-          <Legend className="h-4 flex-1 flex-wrap overflow-hidden @max-2xl/view:invisible" />
+          {/* What has no room in two lines stands in one that isn't seen. */}
+          <Legend className="max-h-9 flex-1 flex-wrap overflow-hidden @max-2xl/view:invisible" />
           {plan && <PlannedHours plan={plan} current={week.current} />}
         </div>
         <DayStrip days={days} dues={shown.dues} today={today} focus={focus} onFocus={focusOn} />
