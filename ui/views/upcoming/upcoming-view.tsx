@@ -185,14 +185,12 @@ function DayActivity({ activity, ctx }: { activity: EventOccurrence; ctx: TaskCo
       <span className="title flex items-center @max-md/view:pl-8 max-sm:@max-md/view:pl-10">
         <span className="truncate">{title}</span>
       </span>
-      {area && (
-        <span className="whole mr-1.75">
-          <span className="fact about">
-            <Dot color={areaColor(ctx.areas, areaId)} size={6} />
-            <span className="truncate">{area.name}</span>
-          </span>
+      <span className="whole mr-1.75">
+        <span className="fact">
+          <Dot color={areaColor(ctx.areas, areaId)} size={6} />
+          {area && <span className="about truncate">{area.name}</span>}
         </span>
-      )}
+      </span>
     </button>
   );
 }
