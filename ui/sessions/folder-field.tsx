@@ -162,7 +162,7 @@ export function FolderField(props: FolderFieldProps) {
   const height = variant === "box" ? "h-8" : "h-control";
   return (
     <div className="min-w-0">
-      <div className="group flex min-w-0 items-center gap-1">
+      <div className="flex min-w-0 items-center gap-1">
         {isOpen ? (
           <input
             ref={control as RefObject<HTMLInputElement>}
@@ -206,7 +206,11 @@ export function FolderField(props: FolderFieldProps) {
               {variant === "box" && <span className="ml-auto flex-none text-mut">{t("Choose…")}</span>}
             </PlainButton>
             {value && !disabled && (
-              <Remove label={props.clear} className="flex-none" onClick={() => run(() => save(null))} />
+              <Remove
+                label={props.clear}
+                className="flex-none opacity-100"
+                onClick={() => run(() => save(null))}
+              />
             )}
           </>
         )}

@@ -86,7 +86,7 @@ function TopicRow({ topic, ids, onRename }: TopicProps) {
   return (
     <div className="not-first:-mx-[5px] not-first:mt-1.5 flex items-baseline gap-2 not-first:border-line not-first:border-t not-first:px-[5px] not-first:pt-2.5">
       <input
-        className={cx(IN_PLACE, "w-auto max-w-full font-medium text-fg [field-sizing:content]")}
+        className={cx(IN_PLACE, "w-auto min-w-14 max-w-full font-medium text-fg [field-sizing:content]")}
         aria-label={t("Rename the topic {0}", [shown])}
         title={t("Rename this topic")}
         size={Math.max(4, text.length)}
