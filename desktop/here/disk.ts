@@ -2,20 +2,23 @@ import { browser, closeBrowser } from "./browser.ts";
 import { pages } from "./contents.ts";
 
 /** What pages kept when it was last written to the disk at the app's wish. */
-let onDisk: Promise<string | null> | undefined;
+let onDisk: Promise<unknown> | undefined;
+
+const inPlanner = async (script: string) =>
+  [...pages].find((contents) => contents.getURL().startsWith("http:"))?.executeJavaScript(script);
 
 export function flushStorageData(): void {
-  onDisk = keptByPages();
-}
-
-async function keptByPages(): Promise<string | null> {
-  const planner = [...pages].find((contents) => contents.getURL().startsWith("http:"));
-  return planner ? String(await planner.executeJavaScript("JSON.stringify({ ...localStorage })")) : null;
+  onDisk = inPlanner("JSON.stringify({ ...localStorage })");
 }
 
 /** As Windows ends it: what pages kept in the last seconds is lost, unless the app had it written. */
 export async function cutBrowserOff(): Promise<void> {
-  const isWritten = onDisk !== undefined && (await onDisk) === (await keptByPages());
-  if (isWritten) await closeBrowser();
-  else await (await browser()).kill();
+  const written = await onDisk;
+  if (!written) {
+    await (await browser()).kill();
+    return;
+  }
+  const keepsNothing = "Storage.prototype.setItem = () => {}";
+  await inPlanner(`localStorage.clear(); Object.assign(localStorage, ${written}); ${keepsNothing}`);
+  await closeBrowser();
 }
