@@ -357,7 +357,11 @@ test("words that couldn't be sent are saved once the server answers, and no tab 
   const { id, link } = await add({ title: "Read" });
   const page = await app.open(link);
   const calls = /\/api\/(actions|state)/;
-  await page.route(calls, (route) => route.fulfill({ status: 503, json: { error: "Try again" } }));
+  // By turns a proxy without its planner, and a planner without its account.
+  let asked = 0;
+  await page.route(calls, (route) =>
+    route.fulfill({ status: 502 + (asked++ % 2), json: { error: "Try again" } }),
+  );
   await page.getByLabel("Title").click();
   await page.keyboard.type(" the contract");
   await page.getByLabel("Add sub-task").click();

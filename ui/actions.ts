@@ -195,8 +195,8 @@ async function request({ name, given, of, receipt = "" }: Call): Promise<unknown
 
   if (response.status === 409) throw new NoAnswer(loadAgain());
   if (answer?.refresh) refreshes += 1;
-  // The computer's own server is there, but the account isn't.
-  if (response.status === 503) throw new NoAnswer(answer?.error ?? NO_ANSWER);
+  // A server is there, but the account isn't, or the planner behind it.
+  if (response.status >= 502) throw new NoAnswer(answer?.error ?? NO_ANSWER);
   if (!response.ok || answer === undefined) throw new Error(answer?.error ?? "Something went wrong");
 
   if (answer?.redirect) {

@@ -133,7 +133,10 @@ function poller(
     const before = shown.current;
     try {
       const headers = { "x-tavrenly-zone": Intl.DateTimeFormat().resolvedOptions().timeZone };
-      const answer = await (await fetch("/api/state", { cache: "no-store", headers })).json();
+      const response = await fetch("/api/state", { cache: "no-store", headers });
+      // Whoever answers for the planner while it is away knows of no plan.
+      if (response.status >= 502) throw response;
+      const answer = await response.json();
       // At once, or a click would first lead to a page of the next owner beside what is kept for this one.
       if (owner && (answer?.owner ?? null) !== owner) return loadPageMeant();
       publishLaunchState(answer);
