@@ -101,10 +101,19 @@ test("this computer's name and commands are saved when left, a refused command s
   await toast(page, "Saved");
   await page.getByRole("link", { name: "Sessions", exact: true }).last().click();
   const command = page.getByLabel("Claude command", { exact: true }).last();
-  await command.fill("claude & more");
+  const { promise: heard, resolve: answer } = Promise.withResolvers<void>();
+  await page.route("**/api/actions/*", (route) => heard.then(() => route.continue()), { times: 1 });
+  await command.fill("claude &more");
   await page.keyboard.press("Enter");
+  await command.press("End");
+  await page.keyboard.type(" words");
+  answer();
   await toast(page, "Use a plain command");
-  expect(await command.inputValue()).toBe("claude & more");
+  await page.evaluate(() => new Promise((idle) => requestIdleCallback(idle)));
+  const refusal = page.waitForResponse(/DeviceSettings/);
+  await page.keyboard.press("Enter");
+  expect((await refusal).request().postData()).toContain("claude &more words");
+  expect(await command.inputValue()).toBe("claude &more words");
   const sent: string[] = [];
   page.on("request", (request) => request.url().includes("DeviceSettings") && sent.push(request.postData()!));
   await page

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import type { Dialog, Page } from "playwright-core";
 import { beforeAll, expect, test } from "vitest";
+import { addDaysStr, todayStr } from "../server/domain/dates.ts";
 import type { Task } from "../server/domain/types.ts";
 import type { TaskInput } from "../server/store/contract.ts";
 import { Connection } from "../server/store/local/sqlite.ts";
@@ -445,8 +446,12 @@ test("a Done when item that was changed offline and elsewhere is there in both w
     await page.keyboard.type(word);
     await press(page, "Enter");
   }
+  // What was saved shows on while the page reads it again.
+  await page.route(/_rsc/, () => {});
   answer();
   await expect.poll(async () => (await stored(id)).doneWhen).toEqual(["It is now here"]);
+  await expect.poll(() => page.evaluate(() => document.cookie)).not.toContain("tn_saved");
+  expect(await page.getByLabel("Done when item", { exact: true }).inputValue()).toBe("It is now here");
   await page.evaluate(() => {
     const { fetch } = window;
     window.fetch = (address, options) =>
@@ -460,6 +465,47 @@ test("a Done when item that was changed offline and elsewhere is there in both w
   await expect
     .poll(async () => (await stored(id)).doneWhen)
     .toEqual(["It is now here and works", "It has come"]);
+});
+
+test("a text that is sent again shows until the timeline's panel has read it, and is written on in its order", async () => {
+  const place = { areaId: "work", plannedDate: addDaysStr(todayStr(), 7) };
+  const { id, link } = await add({ title: "Offer", description: "Call Anna", ...place });
+  const page = await app.open(link.replace("inbox", "timeline"));
+  const text = page.getByLabel("Description");
+  const write = async (words: string) => {
+    await text.click();
+    await press(page, "Control+End");
+    await page.keyboard.type(words);
+  };
+  const { promise: saved, resolve: save } = Promise.withResolvers<void>();
+  await page.route("**/api/actions/*", (route) => saved.then(() => route.continue()));
+  await page.evaluate(() => {
+    const { fetch } = window;
+    // The first answer comes last.
+    let reads = 0;
+    const read = new Promise((goOn) => addEventListener("go-on", goOn));
+    window.fetch = async (address, options) => {
+      const answer = await fetch(address, options);
+      if (String(address).endsWith("/work") && !reads++) await read;
+      return answer;
+    };
+  });
+  for (const words of [" about", " the price"]) {
+    await write(words);
+    await page.getByLabel("Title").click();
+  }
+  save();
+  await expect.poll(async () => (await stored(id)).description).toBe("Call Anna about the price");
+
+  // The page has its new data before the panel.
+  await app.actions.updateTaskAction(id, { title: "Offers" });
+  await poll(page);
+  await page.getByText("Offers", { exact: true }).waitFor();
+  expect(await text.textContent()).toBe("Call Anna about the price");
+  await write(" on Monday");
+  await page.evaluate(() => dispatchEvent(new Event("go-on")));
+  await page.getByLabel("Title").click();
+  await expect.poll(async () => (await stored(id)).description).toBe("Call Anna about the price on Monday");
 });
 
 test("a date that was being typed when the planner was updated counts", async () => {

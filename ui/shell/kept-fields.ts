@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
+import { useCallback, useEffect, useEffectEvent, useLayoutEffect, useState } from "react";
 import { withChanges, withLineChanges } from "../../server/domain/text-changes.ts";
 import type { ActionResult } from "../../server/domain/types.ts";
 import { orElse, useOptimisticValue } from "./action.ts";
@@ -21,10 +21,16 @@ import { hasNextPage } from "./next-page.ts";
 /* The fields whose text is kept until the server has it: each kind sends it at another moment. */
 
 /** Sends what its user has to send again themselves. Refused, it is back in its field unless they have written on. */
-function sendOnce({ field, text }: Typed, save: () => Promise<ActionResult> | undefined) {
+function sendOnce({ field, text, from }: Typed, save: () => Promise<ActionResult> | undefined) {
   const answer = save();
   keep(writtenIn(field));
-  return answer && orElse(answer, () => writtenIn(field) ?? keep(undefined, { field, text, is: "refused" }));
+  const giveBack = () => {
+    const next = writtenIn(field);
+    if (!next) keep(undefined, { field, text, is: "refused" });
+    // These words are in there, too.
+    else if (next.from === text) next.from = from;
+  };
+  return answer && orElse(answer, giveBack);
 }
 
 /**
@@ -46,7 +52,15 @@ export function useDraft(
   // A field that is named after its text keeps its first name.
   const [name] = useState(field);
   const [saved, show] = useOptimisticValue(stored);
-  const shown = useTyped(name, true) ?? saved;
+  const showWhile = useCallback(
+    (text: string, save: () => Promise<ActionResult>) =>
+      run(() => {
+        show(text);
+        return save();
+      }),
+    [run, show],
+  );
+  const shown = useTyped(name, showWhile) ?? saved;
 
   function leave() {
     for (const draft of unsentIn(name)) {
@@ -65,9 +79,9 @@ export function useDraft(
   useLayoutEffect(() => {
     const draft = writtenIn(name);
     // What was sent before may not be stored yet.
-    if (draft?.from === undefined || draft.from === stored || isSentFrom(name)) return;
-    keep(draft, { ...draft, text: join(draft.text, draft.from, stored), from: stored });
-  }, [name, stored, join]);
+    if (draft?.from === undefined || draft.from === saved || isSentFrom(name)) return;
+    keep(draft, { ...draft, text: join(draft.text, draft.from, saved), from: saved });
+  }, [name, saved, join]);
 
   useLayoutEffect(() => {
     if (isSetting) keep(writtenIn(name));

@@ -195,7 +195,10 @@ export function sendAgain(run: Run): void {
     if (!call || isWritten || underWay.has(typed) || waits(typed) || !isOfPlan(call)) continue;
     const sent: Typed = { ...typed, is: "sent" };
     keep(typed, sent);
-    run(() => untilTaken(sent, make(call) as Promise<ActionResult>));
+    const save = () => untilTaken(sent, make(call) as Promise<ActionResult>);
+    const showWhile = fields.get(field);
+    if (showWhile) showWhile(typed.text, save);
+    else run(save);
   }
 }
 
@@ -237,20 +240,23 @@ function giveBack(sent: Typed, isTaskGone: boolean): string | undefined {
   return isInNext || !text ? undefined : text;
 }
 
-/** The names of the fields that are there. */
-const fields = new Set<string>();
+/** Saves a text again and shows it until its field has read that. */
+type ShowWhile = (text: string, save: () => Promise<ActionResult>) => void;
 
-/** The text of a field. One that shows a stored text shows what is on its way there, too. */
-export function useTyped(field: string, isStored = false): string | undefined {
+/** The fields that are there. Those of a stored text show what is sent again for them. */
+const fields = new Map<string, ShowWhile | undefined>();
+
+/** The text of a field. One of a stored text has what is on its way there, too. */
+export function useTyped(field: string, showWhile?: ShowWhile): string | undefined {
   useLayoutEffect(() => {
-    fields.add(field);
+    fields.set(field, showWhile);
     return () => {
       fields.delete(field);
     };
-  }, [field]);
+  }, [field, showWhile]);
   return useSyncExternalStore(
     watch,
-    () => (isStored ? texts.findLast((typed) => typed.field === field) : writtenIn(field))?.text,
+    () => (showWhile ? texts.findLast((typed) => typed.field === field) : writtenIn(field))?.text,
     () => undefined,
   );
 }

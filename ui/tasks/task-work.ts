@@ -52,8 +52,13 @@ export function useWholeTask(taskId: number, version: number, first: Task | null
     [taskId],
   );
   useEffect(() => untilAnswered(() => read(version)), [read, version]);
-  // No version equals it, so that no earlier answer will do.
-  const readAgain = useCallback(() => read(Number.NaN), [read]);
+  const lastRead = useRef<Promise<unknown>>(undefined);
+  const readAgain = useCallback(() => {
+    const before = lastRead.current;
+    // No version equals it, so that no earlier answer will do. What was saved last is what shows until all is read.
+    lastRead.current = read(Number.NaN).then(() => before);
+    return lastRead.current;
+  }, [read]);
   return { task, readAgain };
 }
 
