@@ -133,7 +133,7 @@ export type FolderRequestInput = {
 };
 
 /**
- * The 92 operations that the local and the cloud store both have. Records are shared between callers: a list may
+ * The operations that the local and the cloud store both have. Records are shared between callers: a list may
  * be changed, a record in it may not.
  */
 export type StoreFacade = {
